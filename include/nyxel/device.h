@@ -198,8 +198,8 @@ public:
                                         std::function<void(Ref<NYQError>)> handler) = 0;
     virtual bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
                                         NYQBinaryArchive& destination, Ref<NYQError>* error) = 0;
-    /// Only for compiled intersection functions without external symbols, since only a pipeline can link such symbols.
-    /// The handle's gpuResourceID() is 0 unless the function was compiled for use in intersection function buffers.
+    /// For intersection function buffers. The function must be a compiled intersection function that is described with
+    /// `emulation: {}`, and have no external symbols, since only a pipeline can link such symbols.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function,
                                                               uint64_t resourceIndex = 0) = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) = 0;

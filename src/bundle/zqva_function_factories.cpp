@@ -42,11 +42,13 @@ void ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQ
 Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQFunction& function,
                                                                       uint64_t resourceIndex) {
     const auto holder = dynamicRefCast<ZQVQ7TFamilyIntersectionProgram>(function.vendorPrivate());
-    if (!holder || !function.precompiledOutput() || function.device() != this) {
-        return nullptr;
-    }
-    const auto variants = holder->_impl.firstVariantSet();
+    const bool isCompiledHere = holder && function.precompiledOutput() && function.device() == this;
+    const auto variants = isCompiledHere ? holder->_impl.firstVariantSet() : nullptr;
     if (!variants || !variants->hasFunctionHandle()) {
+        sys::reportFailure(
+            "functionHandleWithFunction gives nothing: %s is not the compiled object of an intersection function "
+            "that is described with `emulation: {}`",
+            function.name().c_str());
         return nullptr;
     }
     if (const std::string name(variants->nameToLink()); !name.empty()) {

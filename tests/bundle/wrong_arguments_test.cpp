@@ -574,6 +574,29 @@ const Mistake kArgumentMistakes[] = {
       null("encodeDashboardTagForResourceGroup", "group"), null("encodeDashboardFinalizeForResourceGroup", "group"),
       null("signalEvent", "event"), null("waitForEvent", "event"), null("newResourceGroupFromResources", "resource"),
       null("containsResource", "resource"), null("addAllocation", "allocation")}},
+    {"FunctionsWithoutAHandle",
+     [](Application& app) {
+         const auto library =
+             app.device->newLibraryWithSource("{functions: [{name: \"main\"}, {name: \"f\", type: Visible}]}", nullptr);
+         NYQComputePipelineDescriptor descriptor;
+         descriptor.computeFunction = library->newFunctionWithName("main");
+         descriptor.linkedFunctions.functions = {library->newFunctionWithName("f")};
+         const auto pipeline = app.device->newComputePipelineStateWithDescriptor(descriptor, nullptr);
+         const auto fetchedAgain = library->newFunctionWithName("f");
+         EXPECT_FALSE(pipeline->functionHandleWithFunction(fetchedAgain.get()));
+         EXPECT_FALSE(pipeline->functionHandleWithBinaryFunction(nullptr));
+         EXPECT_FALSE(pipeline->functionHandleWithName("g"));
+         EXPECT_FALSE(app.pipeline->functionHandleWithFunction(fetchedAgain.get(), 3));
+         EXPECT_FALSE(app.device->functionHandleWithFunction(*fetchedAgain));
+     },
+     {"functionHandleWithFunction gives nothing: this object of f is not among the pipeline's linked `functions` or "
+      "binary functions",
+      null("functionHandleWithBinaryFunction", "function"),
+      "functionHandleWithName gives nothing: g is not among the linked `functions` that the pipeline itself was made "
+      "with",
+      "functionHandleWithFunction gives nothing: it takes a single stage",
+      "functionHandleWithFunction gives nothing: f is not the compiled object of an intersection function that is "
+      "described with `emulation: {}`"}},
     {"Blits",
      [](Application& app) {
          const auto encoder = app.commandBuffer->blitCommandEncoder();

@@ -366,13 +366,16 @@ TEST_F(NewerCompiler, BinaryFunctionsLinkIntoPipelines) {
     EXPECT_EQ(Binary::initWithIntersectionProgram(static_cast<Binary&>(*hit).intersectionProgram())->functionType(),
               NYQFunctionType::Intersection);
     EXPECT_TRUE(device->functionHandleWithBinaryFunction(*hit));
-    EXPECT_FALSE(device->functionHandleWithBinaryFunction(*shade));
 
     const NYQ4PipelineStageDynamicLinkingDescriptor linking{.maxCallStackDepth = 3, .binaryLinkedFunctions = {hit}};
     const Pipeline pipeline = compiler->newComputePipelineStateWithDescriptor(compute4(), &linking, {}, &error);
     EXPECT_EQ(implOf(pipeline).loader_runtime_state.max_call_stack_depth, 3u);
     EXPECT_TRUE(pipeline->functionHandleWithBinaryFunction(hit.get()));
-    EXPECT_FALSE(pipeline->functionHandleWithBinaryFunction(shade.get()));
+    {
+        const sys::Recorder log;
+        EXPECT_FALSE(device->functionHandleWithBinaryFunction(*shade));
+        EXPECT_FALSE(pipeline->functionHandleWithBinaryFunction(shade.get()));
+    }
     shade->setRelocations({NYQConstantRelocation{"gain", makeData({7})}});
     const Pipeline extended = pipeline->newComputePipelineStateWithBinaryFunctions({&shade, 1}, &error);
     EXPECT_TRUE(extended->functionHandleWithBinaryFunction(shade.get()));

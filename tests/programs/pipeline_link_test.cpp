@@ -37,6 +37,7 @@ protected:
     }
 
     static int64_t handleValue(const Pipeline& pipeline, const Ref<NYQFunction>& function) {
+        const sys::Recorder log;  // Of functions without a handle.
         const auto handle = pipeline->functionHandleWithFunction(function.get());
         return handle ? static_cast<int64_t>(ZQVQ7TFamilyFunctionHandle::of(*handle).value) : kNoHandle;
     }
@@ -337,6 +338,7 @@ TEST_F(PipelineLink, AFunctionThatAnotherThreadCompilesAgainKeepsItsHandle) {
 TEST_F(PipelineLink, OnlyAnIntersectionFunctionWithAHandleGetsOneFromTheDevice) {
     const auto callable = binary("f", kCallableIntersection);
     EXPECT_EQ(device->functionHandleWithFunction(*callable)->functionType(), NYQFunctionType::Intersection);
+    const sys::Recorder log;
     EXPECT_FALSE(device->functionHandleWithFunction(*binary("g", kIntersection)));
     EXPECT_FALSE(device->functionHandleWithFunction(*binary("v", kVisible)));
 
@@ -477,6 +479,7 @@ TEST_F(PipelineLink, WhatBelongsToAnotherDeviceIsRefused) {
     EXPECT_FALSE(device->newRenderPipelineStateWithTileDescriptor(tile, &error));
 
     const Pipeline pipeline = create(kernel());
+    const sys::Recorder log;
     for (const auto& function : {shade, hit}) {
         EXPECT_FALSE(extend(pipeline, {function}));
         EXPECT_TRUE(error);

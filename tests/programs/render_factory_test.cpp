@@ -1,5 +1,6 @@
 #include "platform/nyxel/compile_statistics.h"
 #include "platform/nyxel/pipeline_descriptor.h"
+#include "platform/system/recorder.h"
 #include "platform/travik/control.h"
 #include "platform/travik/trace.h"
 #include "programs/factory/render/zqvs_fragment_keys.h"
@@ -183,6 +184,7 @@ TEST_F(RenderFactoryTest, RefusesWhatItCannotLink) {
     // Nothing was compiled with the driver's object program, so it has none of the listed functions.
     auto meshes = meshRender(nullptr);
     meshes.objectLinkedFunctions.functions = {function("hit", "type: Intersection")};
+    const sys::Recorder log;
     EXPECT_FALSE(make(meshes)->objectFunctionHandleWithFunction(meshes.objectLinkedFunctions.functions[0].get()));
 }
 

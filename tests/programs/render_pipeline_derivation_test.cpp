@@ -1,5 +1,6 @@
 #include "hardware/isa/zqvs_move_instructions.h"
 #include "platform/system/fault.h"
+#include "platform/system/recorder.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/render_pipeline_fixture.h"
 #include "tests/support/process.h"
@@ -292,7 +293,10 @@ TEST_F(RenderPipelineDerivation, EachStageTakesFunctionsWithoutACompile) {
         EXPECT_TRUE(derived->functionHandleWithFunction(deep.get(), bit(stage)));
         EXPECT_EQ((*derived.*handles[stage])(deep.get()), derived->functionHandleWithFunction(deep.get(), bit(stage)));
         EXPECT_TRUE(derived->functionHandleWithFunction(other.get(), bit(stage)));
-        EXPECT_FALSE(sources[stage]->functionHandleWithFunction(deep.get(), bit(stage)));
+        {
+            const sys::Recorder log;
+            EXPECT_FALSE(sources[stage]->functionHandleWithFunction(deep.get(), bit(stage)));
+        }
         EXPECT_EQ(&ZQVQ7TFamilyRenderPipeline::of(*derived).root(), sources[stage].get());
         EXPECT_EQ(impl(derived).variant(stage)->view().needs.spill_and_tls_bytes, 256u);
         if (stage == RenderStage::Fragment) {

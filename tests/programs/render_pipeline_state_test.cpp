@@ -287,7 +287,10 @@ TEST_F(RenderPipelineWords, Queries) {
     EXPECT_EQ(std::pair(state->objectThreadExecutionWidth(), state->meshThreadExecutionWidth()), std::pair(32u, 32u));
     EXPECT_EQ(create(kernel())->threadExecutionWidth(), 32u);
     EXPECT_EQ(state->functionHandleWithName("shade", NYQRenderStageVertex)->name(), "shade");
-    for (const NYQRenderStages stage : {0, 2, 3, 4, 32}) {
+    EXPECT_FALSE(state->functionHandleWithName("shade", NYQRenderStageFragment));
+    EXPECT_FALSE(state->functionHandleWithName("shade", NYQRenderStageTile));
+    const sys::Recorder log;
+    for (const NYQRenderStages stage : {0, 3, 32}) {
         EXPECT_FALSE(state->functionHandleWithName("shade", stage)) << stage;
     }
     for (const NYQRenderStages stage : {3, 32}) {

@@ -244,10 +244,13 @@ private:
     auto compileOrLookUp(auto create);
     void compileToBinary(NYQFunction& function);
     void link(const Function& function, NYQLinkedFunctions& linked, std::vector<Ref<NYQDynamicLibrary>>& libraries);
-    void fillTables(Stage& stage, auto& pipeline, auto... stageBit);
+    /// `source` is the pipeline itself, or the one that it was made from. Functions are only found there.
+    void fillTables(Stage& stage, auto& pipeline, const auto& source, bool isNewer, auto... stageBit);
     Kernel newKernel(bool forIndirectCommands);
     Ref<NYQRenderPipelineState> newClassicState(const RenderPipeline& pipeline, bool forIndirectCommands);
-    Ref<NYQRenderPipelineState> newNewerState(const RenderPipeline& pipeline, bool forIndirectCommands);
+    /// Sets `source` if the pipeline is made from another one.
+    Ref<NYQRenderPipelineState> newNewerState(const RenderPipeline& pipeline, bool forIndirectCommands,
+                                              Ref<NYQRenderPipelineState>& source);
     RenderPipeline newRenderPipeline(const Attachments& attachments, PipelineKind kind, bool forIndirectCommands);
     template <class Pipeline>
     IndirectCommands<Pipeline> newCommands(NYQIndirectCommandType types, Pipeline pipeline);

@@ -274,14 +274,13 @@ void Stock::link(const Function& function, NYQLinkedFunctions& linked, std::vect
     }
 }
 
-void Stock::fillTables(Stage& stage, auto& pipeline, auto... stageBit) {
+void Stock::fillTables(Stage& stage, auto& pipeline, const auto& source, bool isNewer, auto... stageBit) {
     if (!stage.function.tracesRays) {
         return;
     }
-    // Empty for a pipeline that was specialised from one of the newer generation.
     const auto handle = [&](const Ref<NYQFunction>& callee) {
-        const auto byName = pipeline.functionHandleWithName(callee->name(), stageBit...);
-        return byName ? byName : pipeline.functionHandleWithFunction(callee.get(), stageBit...);
+        return isNewer ? source.functionHandleWithName(callee->name(), stageBit...)
+                       : source.functionHandleWithFunction(callee.get(), stageBit...);
     };
     stage.visibleTable = made([&] { return pipeline.newVisibleFunctionTableWithDescriptor({{4}}, stageBit...); });
     stage.visibleTable->setFunction(handle(stage.function.visibleCallee).get(), dice_.below(4));
@@ -308,7 +307,8 @@ Kernel Stock::newKernel(bool forIndirectCommands) {
     NYQ4PipelineStageDynamicLinkingDescriptor linking;
     linking.preloadedLibraries = classic.preloadedLibraries;
 
-    if (dice_.oneIn(3)) {
+    const bool isNewer = dice_.oneIn(3);
+    if (isNewer) {
         kernel.state = compileOrLookUp([&](auto error, auto& source, const auto&... options) {
             return source.newComputePipelineStateWithDescriptor(newer, &linking, options..., error);
         });
@@ -323,6 +323,7 @@ Kernel Stock::newKernel(bool forIndirectCommands) {
                                   });
         });
     }
+    const Ref<NYQComputePipelineState> source = kernel.state;
     if (main.tracesRays && dice_.flip()) {
         const Ref<NYQFunction> added[] = {
             newLibrary(R"({functions: [{name: "added", type: Visible}]})")->newFunctionWithName("added")};
@@ -331,7 +332,7 @@ Kernel Stock::newKernel(bool forIndirectCommands) {
             return kernel.state->newComputePipelineStateWithAdditionalBinaryFunctions(added, error);
         });
     }
-    fillTables(kernel.stage, *kernel.state);
+    fillTables(kernel.stage, *kernel.state, *source, isNewer);
     return kernel;
 }
 
@@ -396,7 +397,8 @@ Ref<NYQRenderPipelineState> Stock::newClassicState(const RenderPipeline& pipelin
     });
 }
 
-Ref<NYQRenderPipelineState> Stock::newNewerState(const RenderPipeline& pipeline, bool forIndirectCommands) {
+Ref<NYQRenderPipelineState> Stock::newNewerState(const RenderPipeline& pipeline, bool forIndirectCommands,
+                                                 Ref<NYQRenderPipelineState>& source) {
     const auto& [vertex, fragment, tile, object, mesh] = pipeline.stages;
     const auto compile = [&](const NYQ4PipelineDescriptor& descriptor) {
         return compileOrLookUp([&](auto error, auto& source, const auto&... options) {
@@ -421,9 +423,9 @@ Ref<NYQRenderPipelineState> Stock::newNewerState(const RenderPipeline& pipeline,
         }
         auto open = descriptor;
         open.colorAttachments[0].pixelFormat = NYQPixelFormatUnspecialized;
-        const Ref<NYQRenderPipelineState> general = compile(open);
+        source = compile(open);
         return madeOrExplained([&](Ref<NYQError>* error) {
-            return compiler()->newRenderPipelineStateBySpecializationWithDescriptor(descriptor, *general, error);
+            return compiler()->newRenderPipelineStateBySpecializationWithDescriptor(descriptor, *source, error);
         });
     };
     if (pipeline.kind == PipelineKind::Mesh) {
@@ -456,10 +458,13 @@ RenderPipeline Stock::newRenderPipeline(const Attachments& attachments, Pipeline
     }
     const bool needsClassic = kind == PipelineKind::Patch ||
                               std::ranges::any_of(pipeline.stages, [](auto& stage) { return stage.function.callsOut; });
-    pipeline.state = needsClassic || dice_.flip() ? newClassicState(pipeline, forIndirectCommands)
-                                                  : newNewerState(pipeline, forIndirectCommands);
+    const bool isNewer = !needsClassic && !dice_.flip();
+    Ref<NYQRenderPipelineState> source;
+    pipeline.state =
+        isNewer ? newNewerState(pipeline, forIndirectCommands, source) : newClassicState(pipeline, forIndirectCommands);
     for (size_t index = 0; index < pipeline.stages.size(); ++index) {
-        fillTables(pipeline.stages[index], *pipeline.state, NYQRenderStages{1} << index);
+        fillTables(pipeline.stages[index], *pipeline.state, source ? *source : *pipeline.state, isNewer,
+                   NYQRenderStages{1} << index);
     }
     return pipeline;
 }

@@ -2,8 +2,10 @@
 
 #include "device/zqvs_device.h"
 #include "hardware/shader/zqvs_shader_limits.h"
+#include "platform/system/log.h"
 #include "programs/variants/zqvs_user_intersection_program.h"
 #include "support/zqvs_math.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 namespace {
@@ -152,14 +154,28 @@ void LinkedStage::constructFunctionHandles(Device& device, const NYQLinkedFuncti
     }
 }
 
-Ref<NYQFunctionHandle> LinkedStage::handleOf(const NYQFunction* function) const {
+Ref<NYQFunctionHandle> LinkedStage::handleOf(const NYQFunction* function, const char* call) const {
     const auto entry = function_handle_map.find(function);
-    return entry == function_handle_map.end() ? nullptr : entry->second.handle;
+    if (entry != function_handle_map.end()) {
+        return entry->second.handle;
+    }
+    if (checkObject(function, "function", call)) {
+        sys::reportFailure(
+            "%s gives nothing: this object of %s is not among the pipeline's linked `functions` or binary functions",
+            call, function->name().c_str());
+    }
+    return nullptr;
 }
 
-Ref<NYQFunctionHandle> LinkedStage::handleOf(std::string_view name) const {
+Ref<NYQFunctionHandle> LinkedStage::handleOf(std::string_view name, const char* call) const {
     const auto entry = name_to_function_map.find(name);
-    return entry == name_to_function_map.end() ? nullptr : handleOf(entry->second.get());
+    if (entry != name_to_function_map.end()) {
+        return handleOf(entry->second.get(), call);
+    }
+    sys::reportFailure(
+        "%s gives nothing: %s is not among the linked `functions` that the pipeline itself was made with", call,
+        std::string(name).c_str());
+    return nullptr;
 }
 
 uint64_t LinkedStage::addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original, const LinkedStage& source) const {

@@ -73,8 +73,12 @@ public:
     /// Sets `intersectionSpill` if the stage has intersection functions.
     void constructSpillParamsForIntersection(Device& device);
 
-    Ref<NYQFunctionHandle> handleOf(const NYQFunction* function) const;
-    Ref<NYQFunctionHandle> handleOf(std::string_view name) const;
+    // Null if there is no such handle. These report that in the name of the application's call.
+    Ref<NYQFunctionHandle> handleOf(const NYQFunction* function, const char* call = __builtin_FUNCTION()) const;
+    Ref<NYQFunctionHandle> handleOf(std::string_view name, const char* call = __builtin_FUNCTION()) const;
+    // Whether handleOf() finds the function.
+    bool finds(const NYQFunction* function) const { return function_handle_map.contains(function); }
+    bool finds(std::string_view name) const { return name_to_function_map.contains(name); }
     /// Call it after linkCopyOf(). Makes handles for the visible functions, keyed by their addresses in `source`.
     CloneHandleMap copyHandlesOf(Device& device, const LinkedStage& source);
 

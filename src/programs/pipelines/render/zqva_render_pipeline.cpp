@@ -3,6 +3,7 @@
 #include "device/zqvs_device.h"
 #include "platform/compiler_service/function_reflection.h"
 #include "platform/system/fault.h"
+#include "platform/system/log.h"
 #include "programs/pipelines/zqva_binary_function.h"
 
 namespace ZQV {
@@ -19,6 +20,21 @@ std::nullptr_t refuseDerivation(Ref<NYQError>* error, const std::string& message
 const LinkedStage* stageWithBit(const RenderPipeline& pipeline, NYQRenderStages bits) {
     const std::optional<RenderStage> stage = renderStageOf(bits);
     return stage && pipeline.variant(*stage) ? &pipeline.stage(*stage) : nullptr;
+}
+
+Ref<NYQFunctionHandle> handleOf(auto functionOrName, const RenderPipeline& pipeline, NYQRenderStages bits,
+                                const char* call = __builtin_FUNCTION()) {
+    const std::optional<RenderStage> asked = renderStageOf(bits);
+    if (!asked) {
+        sys::reportFailure("%s gives nothing: it takes a single stage", call);
+        return nullptr;
+    }
+    const auto isFoundIn = [&](RenderStage stage) { return pipeline.stage(stage).finds(functionOrName); };
+    // Programs may ask each stage in turn.
+    if (!isFoundIn(*asked) && std::ranges::any_of(kRenderStages, isFoundIn)) {
+        return nullptr;
+    }
+    return pipeline.stage(*asked).handleOf(functionOrName, call);
 }
 
 }  // namespace
@@ -193,19 +209,17 @@ uint64_t ZQVQ7TFamilyRenderPipeline::imageblockMemoryLengthForDimensions(NYQSize
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithFunction(const NYQFunction* function,
                                                                               NYQRenderStages stage) const {
-    const LinkedStage* linked = stageWithBit(_impl, stage);
-    return linked ? linked->handleOf(function) : nullptr;
+    return handleOf(function, _impl, stage);
 }
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,
                                                                                     NYQRenderStages stage) const {
-    return functionHandleWithFunction(ZQVQ7TFamilyBinaryFunction::functionOf(function), stage);
+    return handleOf(ZQVQ7TFamilyBinaryFunction::functionOf(function), _impl, stage);
 }
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithName(std::string_view name,
                                                                           NYQRenderStages stage) const {
-    const LinkedStage* linked = stageWithBit(_impl, stage);
-    return linked ? linked->handleOf(name) : nullptr;
+    return handleOf(name, _impl, stage);
 }
 
 Ref<NYQVisibleFunctionTable> ZQVQ7TFamilyRenderPipeline::newVisibleFunctionTableWithDescriptor(
