@@ -184,6 +184,36 @@ const Mistake kArgumentMistakes[] = {
       noSuch("setThreadgroupMemoryLength", 35, 35, "threadgroup memory slots")},
      0,
      1},
+    {"StoreActionsOfASettledPass",
+     [](Application& app) {
+         const auto setActions = [](auto& encoder) {
+             encoder.setColorStoreAction(NYQStoreAction::Store, 8);
+             encoder.setColorStoreAction(NYQStoreAction::Store, 0);
+             encoder.setColorStoreAction(NYQStoreAction::DontCare, 0);  // As the pass was begun.
+         };
+         const auto draw = [&](const auto& encoder) {
+             setActions(*encoder);
+             app.draw(*encoder);
+             encoder->endEncoding();
+         };
+         draw(app.commandBuffer->renderCommandEncoderWithDescriptor(app.pass));
+         const auto parallel = app.commandBuffer->parallelRenderCommandEncoderWithDescriptor(app.pass);
+         setActions(*parallel);
+         const auto part = parallel->renderCommandEncoder();
+         app.draw(*part);
+         part->endEncoding();
+         parallel->endEncoding();
+         app.commandBuffer->commit();
+         draw(app.commandBuffer4->renderCommandEncoderWithDescriptor(app.pass));
+         app.commit4();
+     },
+     [] {
+         const std::string noAttachment = noSuch("setColorStoreAction", 8, 8, "color attachments");
+         const std::string settled =
+             "Setting the store action of the pass's color attachment 0 has no effect: it was not begun with Unknown";
+         return Reports{noAttachment, settled, noAttachment, settled, noAttachment, settled};
+     }(),
+     0, 3},
     {"NullObjectsInEncoders",
      [](Application& app) {
          const auto compute = app.commandBuffer->computeCommandEncoder();

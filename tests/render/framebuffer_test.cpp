@@ -382,6 +382,7 @@ const ActionCase kActionCases[] = {
 };
 
 void checkActionCases(PassTest& test, uint32_t patchMode) {
+    const sys::Recorder log;  // Of actions that come too late.
     for (const ActionCase& c : kActionCases) {
         for (const auto& [index, format] : {std::pair{2u, Format::RGBA8}, {8, Format::D32}, {9, Format::S8}}) {
             if (c.patchMode != patchMode) {

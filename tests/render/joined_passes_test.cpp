@@ -431,11 +431,11 @@ TEST_F(ParallelEncoder, ItsPassRunsWithoutSubEncodersAndTakesLateStoreActions) {
     pass.colorAttachments[0].storeAction = NYQStoreAction::Unknown;
     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
     parallel->setColorStoreAction(NYQStoreAction::Store, 0);
+    const sys::Recorder reports;
     parallel->setColorStoreAction(NYQStoreAction::DontCare, 8);
     parallel->endEncoding();
-    const sys::Recorder reports;
     EXPECT_FALSE(commandBuffer->parallelRenderCommandEncoderWithDescriptor({}));
-    EXPECT_EQ(reports.failures().size(), 1u);
+    EXPECT_EQ(reports.failures().size(), 2u);
 
     const Commands commands = submit();
     ASSERT_THAT(drawNumbersOf(commands), ElementsAre(IsEmpty()));

@@ -481,6 +481,7 @@ TEST_F(PassCommands, OnlyAnIntegerResolveEndsWithTheSoftwareProgram) {
         {Format::RGBA8UI, Action::Store, Action::Store, false},
         {Format::RGBA8, Action::MultisampleResolve, Action::Store, false},
     };
+    const sys::Recorder log;  // Of actions that come too late.
     for (const auto& [format, action, late, isInSoftware] : cases) {
         const auto decide = [&](Encoder& encoder) { encoder.setColorStoreAction(late, 0); };
         const KernelCommand command = encode(passWith(0, {format, 4}, Load::Clear, action), decide).at(0);

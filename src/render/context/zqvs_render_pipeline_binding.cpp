@@ -13,13 +13,10 @@ namespace ZQV {
 namespace {
 
 [[gnu::cold]] void reportTargetFormat(uint32_t attachment, NYQPixelFormat expected, NYQPixelFormat actual) {
-    const std::string name = attachment == kDepthAttachment     ? "depth attachment"
-                             : attachment == kStencilAttachment ? "stencil attachment"
-                                                                : sys::format("color attachment %u", attachment);
     const std::string format =
         expected == NYQPixelFormat::Invalid ? "no format" : "pixel format " + reportNameOf(expected);
     sys::reportFailure("The render pipeline has %s for the pass's %s, which has pixel format %s", format.c_str(),
-                       name.c_str(), reportNameOf(actual).c_str());
+                       reportNameOfAttachment(attachment).c_str(), reportNameOf(actual).c_str());
 }
 
 [[gnu::cold]] void reportMissingTarget(uint32_t attachment, NYQPixelFormat expected) {

@@ -169,7 +169,7 @@ void ZQVQ7TFamilyThreadedRenderPass::setStoreAction(uint32_t attachment, NYQStor
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::setColorStoreAction(NYQStoreAction action, uint64_t index) {
-    if (isEncoding() && index < kColorAttachmentCount) {
+    if (isEncoding() && checkIndex(index, kColorAttachmentCount, "color attachments")) {
         setStoreAction(narrow<uint32_t>(index), action);
     }
 }

@@ -126,7 +126,7 @@ public:
 
     void setColorStoreAction(NYQStoreAction action, uint64_t index) final {
         this->whileEncoding([&] {
-            if (index < kColorAttachmentCount) {
+            if (checkIndex(index, kColorAttachmentCount, "color attachments", "setColorStoreAction")) {
                 setStoreAction(narrow<uint32_t>(index), action);
             }
         });

@@ -278,7 +278,7 @@ bool ZQVQ7TFamilyRenderContext::canResolveTo(const NYQTexture& texture, uint64_t
 
 void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                                                        uint64_t level, uint64_t index) {
-    if (checkIndex(index, kColorAttachmentCount, "colour attachments")) {
+    if (checkIndex(index, kColorAttachmentCount, "color attachments")) {
         setResolveTexture(narrow<uint32_t>(index), texture, slice, depthPlane, level);
     }
 }

@@ -78,7 +78,7 @@ public:
                                 uint64_t index) final;
     void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool yInvert,
                                 uint64_t index) final {
-        if (checkIndex(index, kColorAttachmentCount, "colour attachments")) {
+        if (checkIndex(index, kColorAttachmentCount, "color attachments")) {
             setResolveTexture(narrow<uint32_t>(index), texture, slice, depthPlane, level, yInvert);
         }
     }

@@ -55,6 +55,10 @@ void Framebuffer::apply(const PassDecision& decision) {
 void Framebuffer::setStoreAction(uint32_t index, NYQStoreAction action, bool discardAllowed) {
     using enum NYQStoreAction;
     if (!testBit(masks_.unknownStoreMask, index)) {
+        if (testBit(masks_.attachmentMask, index) && attachments_[index].storeAction != action) {
+            sys::reportFailure("Setting the store action of the pass's %s has no effect: it was not begun with Unknown",
+                               reportNameOfAttachment(index).c_str());
+        }
         return;
     }
     const bool keepsStore = action == DontCare && !discardAllowed && !testBit(masks_.memorylessMask, index);
@@ -125,12 +129,14 @@ void Framebuffer::finalizeStoreActions() {
     applyLateDiscards();
     for (const unsigned index : SetBits(masks_.attachmentMask & ~masks_.resolveMask)) {
         if (attachments_[index].storeAction == NYQStoreAction::MultisampleResolve) {
-            sys::reportFailure("A render pass resolves attachment %u, which has no resolve texture: it is lost", index);
+            sys::reportFailure("A render pass resolves its %s, which has no resolve texture: it is lost",
+                               reportNameOfAttachment(index).c_str());
         }
     }
     for (const unsigned index : SetBits(masks_.memorylessMask)) {
         if (attachments_[index].storeAction == NYQStoreAction::Store) {
-            sys::reportFailure("A render pass stores attachment %u, which is memoryless: it is lost", index);
+            sys::reportFailure("A render pass stores its %s, which is memoryless: it is lost",
+                               reportNameOfAttachment(index).c_str());
         }
     }
     masks_.unknownStoreMask = masks_.undecided();

@@ -58,6 +58,12 @@ void AttachmentImage::track(ResourceGroupUsage& tracker) const {
     }
 }
 
+std::string reportNameOfAttachment(uint32_t index) {
+    return index == kDepthAttachment     ? "depth attachment"
+           : index == kStencilAttachment ? "stencil attachment"
+                                         : sys::format("color attachment %u", index);
+}
+
 bool checkPassTextures(const NYQRenderPassDescriptor& pass) {
     const auto isDrawable = [](const TextureFormat& format) {
         return format.drawBufferFormat != DrawBufferFormat::Invalid && !format.isDepthOrStencil();

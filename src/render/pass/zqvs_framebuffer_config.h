@@ -9,6 +9,7 @@
 #include <nyxel/render_pass.h>
 
 #include <optional>
+#include <string>
 #include <variant>
 #include <vector>
 
@@ -58,6 +59,9 @@ struct Attachment {
     uint32_t resolveFilter = 0;  ///< For depth and stencil: the interface's filter plus one, as the GPU takes it.
 };
 using Attachments = std::array<Attachment, kAttachmentCount>;
+
+/// How error reports name an attachment, as in "the pass's depth attachment".
+std::string reportNameOfAttachment(uint32_t index);
 
 /// What an encoder decides about one attachment while its pass is open.
 struct PassDecision {
