@@ -18,6 +18,10 @@ public:
         : buffer_(&buffer), layout_(layout), command_(buffer.command(index)) {}
 
 protected:
+    // Why a call has no effect.
+    static constexpr char kInheritsPipeline[] = "the command inherits its pipeline";
+    static constexpr char kOtherTypes[] = "the buffer was made for other commandTypes";
+
     static NYQSize sizeOf(const CDM::Extent& extent) { return {extent[0], extent[1], extent[2]}; }
     static CDM::Extent threadsOf(const CDM::Extent& groups, const CDM::Extent& groupSize) {
         return {groups[0] * groupSize[0], groups[1] * groupSize[1], groups[2] * groupSize[2]};
@@ -28,21 +32,15 @@ protected:
         return {along(0), along(1), along(2)};
     }
 
-    /// Does nothing if the command inherits its buffers.
+    /// Does nothing if the commands lack the stage.
     void bindBuffer(IndirectSection<GpuAddress> section, const NYQBuffer* buffer, uint64_t offset, uint32_t index,
                     const char* call = __builtin_FUNCTION()) const {
         const std::span<GpuAddress> table = command_.table(section);
-        if (!table.empty() && checkIndex(index, table.size(), "buffer slots", call)) {
+        if (!section.exists()) {
+            checkAllowed(!layout_.flags.inheritsBuffers(), "the command inherits its buffers", call);
+        } else if (checkIndex(index, table.size(), "buffer slots", call)) {
             table[index] = (buffer ? buffer->res().programAddress : 0) + offset;
         }
-    }
-    static bool checkSupport(const auto& pipeline, const char* call = __builtin_FUNCTION()) {
-        if (!pipeline.supportIndirectCommandBuffers()) {
-            sys::reportFailure("%s has no effect: the pipeline was created without supportIndirectCommandBuffers",
-                               call);
-            return false;
-        }
-        return true;
     }
     int64_t attributeStrideAt(uint32_t index) const {
         const uint32_t stride = command_.slot(layout_.attributeStrides, index, kStaticAttributeStride);

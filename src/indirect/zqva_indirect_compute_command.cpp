@@ -6,7 +6,7 @@
 namespace ZQV {
 
 void ZQVQ7TFamilyIndirectComputeCommand::setComputePipelineState(const NYQComputePipelineState& pipeline) {
-    if (layout_.flags.inheritsPipeline() || !checkSupport(pipeline)) {
+    if (!checkAllowed(!layout_.flags.inheritsPipeline(), kInheritsPipeline) || !checkIndirectSupport(pipeline)) {
         return;
     }
     const ComputePipeline& impl = ZQVQ7TFamilyComputePipeline::implOf(pipeline);

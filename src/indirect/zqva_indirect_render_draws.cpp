@@ -112,7 +112,7 @@ uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType ty
 void ZQVQ7TFamilyIndirectRenderCommand::drawPrimitives(NYQPrimitiveType type, uint32_t vertexStart,
                                                        uint32_t vertexCount, uint32_t instanceCount,
                                                        uint32_t baseInstance) {
-    if (layout_.hasVertexDraws()) {
+    if (checkAllowed(layout_.hasVertexDraws(), kOtherTypes)) {
         finishDraw(beginVertexDraw(type, vertexStart, baseInstance),
                    VDM::Draw::make(VDM::primitiveOf(type), vertexCount, instanceCount, vertexStart));
     }
@@ -123,7 +123,8 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPrimitives(NYQPrimitiveType t
                                                               uint32_t indexBufferOffset, uint32_t instanceCount,
                                                               int32_t baseVertex, uint32_t baseInstance) {
     // Indirect command buffers that were made for patch draws take indexed draws, too.
-    if (!(buffer_->commandTypes() & (NYQIndirectCommandTypeDrawIndexed | NYQIndirectCommandTypesOfPatches))) {
+    if (!checkAllowed(buffer_->commandTypes() & (NYQIndirectCommandTypeDrawIndexed | NYQIndirectCommandTypesOfPatches),
+                      kOtherTypes)) {
         return;
     }
     const auto firstVertex = static_cast<uint32_t>(baseVertex);
@@ -140,7 +141,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPrimitives(NYQPrimitiveType t
 void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPatches(const NYQIndirectPatches& patches,
                                                            const NYQBuffer* controlPointIndexBuffer,
                                                            uint32_t controlPointIndexBufferOffset) {
-    if (!layout_.hasPatchDraws() ||
+    if (!checkAllowed(layout_.hasPatchDraws(), kOtherTypes, "An indirect patch draw") ||
         !checkByteCount(patches.tessellationFactorBufferInstanceStride, VDM::Factors::kMaxInstanceStride)) {
         return;
     }
@@ -168,7 +169,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPatches(const NYQIndirectPatc
 void ZQVQ7TFamilyIndirectRenderCommand::drawMesh(NYQSize grid, NYQSize objectGroupSize, NYQSize meshGroupSize,
                                                  bool byThreads) {
     constexpr const char* kCall = "An indirect mesh draw";
-    if (!layout_.hasMeshDraws() || !checkThreadgroup(objectGroupSize, kCall) ||
+    if (!checkAllowed(layout_.hasMeshDraws(), kOtherTypes, kCall) || !checkThreadgroup(objectGroupSize, kCall) ||
         !checkThreadgroup(meshGroupSize, kCall) ||
         !checkGrid(grid, byThreads ? NYQSize{1, 1, 1} : objectGroupSize, kCall)) {
         return;

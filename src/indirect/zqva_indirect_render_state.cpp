@@ -8,7 +8,7 @@ namespace ZQV {
 
 void ZQVQ7TFamilyIndirectRenderCommand::setRenderPipelineState(const NYQRenderPipelineState& pipeline) {
     using Record = RenderExecuteIndirectRecord;
-    if (layout_.flags.inheritsPipeline() || !checkSupport(pipeline)) {
+    if (!checkAllowed(!layout_.flags.inheritsPipeline(), kInheritsPipeline) || !checkIndirectSupport(pipeline)) {
         return;
     }
     const ZQVQ7TFamilyRenderPipeline& object = ZQVQ7TFamilyRenderPipeline::of(pipeline);
@@ -17,7 +17,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::setRenderPipelineState(const NYQRenderPi
     const bool hasItsStages = isMesh                                ? layout_.hasMeshDraws()
                               : record.flags & Record::kTessellates ? layout_.hasPatchDraws()
                                                                     : layout_.hasVertexDraws();
-    if (!hasItsStages) {
+    if (!checkAllowed(hasItsStages, kOtherTypes)) {
         return;
     }
 

@@ -28,4 +28,8 @@ void reportWideNumber(const char* call) {
     sys::reportFailure("%s with a number of 4294967296 or more has no effect", call);
 }
 
+void reportNoEffect(const char* call, const char* reason) {
+    sys::reportFailure("%s has no effect: %s", call, reason);
+}
+
 }  // namespace ZQV

@@ -10,6 +10,7 @@ namespace ZQV {
 [[gnu::cold]] void reportOutside(const char* call, uint64_t first, uint64_t length, uint64_t count, const char* things);
 [[gnu::cold]] void reportTooManyBytes(const char* call, uint64_t bytes, uint64_t limit);
 [[gnu::cold]] void reportWideNumber(const char* call);
+[[gnu::cold]] void reportNoEffect(const char* call, const char* reason);
 
 /// `role` names the argument in the report.
 inline bool checkObject(const void* object, const char* role, const char* call = __builtin_FUNCTION()) {
@@ -58,6 +59,20 @@ inline bool checkByteCount(uint64_t bytes, uint64_t limit, const char* call = __
         return false;
     }
     return true;
+}
+
+/// `reason` says why the call has no effect if it is not allowed.
+inline bool checkAllowed(bool allowed, const char* reason, const char* call = __builtin_FUNCTION()) {
+    if (!allowed) [[unlikely]] {
+        reportNoEffect(call, reason);
+    }
+    return allowed;
+}
+
+/// Checks that indirect commands can use a pipeline.
+inline bool checkIndirectSupport(const auto& pipeline, const char* call = __builtin_FUNCTION()) {
+    return checkAllowed(pipeline.supportIndirectCommandBuffers(),
+                        "the pipeline was created without supportIndirectCommandBuffers", call);
 }
 
 }  // namespace ZQV

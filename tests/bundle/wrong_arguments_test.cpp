@@ -19,6 +19,10 @@ std::string outside(const std::string& call, const std::string& role, const std:
     return call + " outside its " + role + " has no effect: " + sizes;
 }
 
+std::string unmadeFor(const std::string& call) {
+    return call + " has no effect: the buffer was made for other commandTypes";
+}
+
 Ref<NYQIndirectCommandBuffer> newCommands(const Application& app, NYQIndirectCommandType type) {
     return app.device->newIndirectCommandBufferWithDescriptor(
         {.commandTypes = type, .maxKernelBufferBindCount = 1, .maxVertexBufferBindCount = 1}, 2, 0);
@@ -576,7 +580,10 @@ const Mistake kArgumentMistakes[] = {
          dispatch->setComputePipelineState(*app.kernel);
          dispatch->setThreadgroupMemoryLength(16, 34);
          dispatch->setKernelBuffer(app.buffer.get(), 0, 1);
-         draws->indirectRenderCommandAtIndex(1)->setRenderPipelineState(*app.pipeline);
+         const auto draw = draws->indirectRenderCommandAtIndex(1);
+         draw->setRenderPipelineState(*app.pipeline);
+         draw->setFragmentBuffer(app.buffer.get(), 0, 0);
+         draw->setMeshBuffer(app.buffer.get(), 0, 0);  // Its draws have no such stage, so this is no mistake.
      },
      {"indirectComputeCommandAtIndex gives nothing: the buffer holds render commands",
       "indirectRenderCommandAtIndex gives nothing: the buffer holds compute commands",
@@ -585,7 +592,39 @@ const Mistake kArgumentMistakes[] = {
       "setComputePipelineState has no effect: the pipeline was created without supportIndirectCommandBuffers",
       noSuch("setThreadgroupMemoryLength", 34, 34, "threadgroup memory slots"),
       noSuch("setKernelBuffer", 1, 1, "buffer slots"),
-      "setRenderPipelineState has no effect: the pipeline was created without supportIndirectCommandBuffers"}},
+      "setRenderPipelineState has no effect: the pipeline was created without supportIndirectCommandBuffers",
+      noSuch("setFragmentBuffer", 0, 0, "buffer slots")}},
+    {"CommandsForWhichAnIndirectBufferWasNotMade",
+     [](Application& app) {
+         NYQRenderPipelineDescriptor descriptor;
+         descriptor.vertexFunction = app.newFunction("type: Vertex");
+         descriptor.supportIndirectCommandBuffers = true;
+         const auto pipeline = app.device->newRenderPipelineStateWithDescriptor(descriptor, nullptr);
+         const auto mesh = newCommands(app, NYQIndirectCommandTypeDrawMeshThreads)->indirectRenderCommandAtIndex(0);
+         mesh->setRenderPipelineState(*pipeline);
+         mesh->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3, 1, 0);
+         const auto draw = newCommands(app, NYQIndirectCommandTypeDraw)->indirectRenderCommandAtIndex(0);
+         draw->drawIndexedPrimitives(NYQPrimitiveType::Triangle, 3, NYQIndexType::UInt16, *app.buffer, 0, 1, 0, 0);
+         draw->drawPatches({.tessellationFactorBuffer = app.buffer.get()});
+         draw->drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
+
+         const auto inheriting = [&](NYQIndirectCommandType type) {
+             return app.device->newIndirectCommandBufferWithDescriptor(
+                 {.commandTypes = type, .inheritPipelineState = true, .inheritBuffers = true}, 1, 0);
+         };
+         const auto heir = inheriting(NYQIndirectCommandTypeDraw)->indirectRenderCommandAtIndex(0);
+         heir->setRenderPipelineState(*pipeline);
+         heir->setVertexBuffer(app.buffer.get(), 0, 0);
+         const auto kernel = inheriting(NYQIndirectCommandTypeConcurrentDispatch)->indirectComputeCommandAtIndex(0);
+         kernel->setComputePipelineState(*app.kernel);
+         kernel->setKernelBuffer(app.buffer.get(), 0, 0);
+     },
+     {unmadeFor("setRenderPipelineState"), unmadeFor("drawPrimitives"), unmadeFor("drawIndexedPrimitives"),
+      unmadeFor("An indirect patch draw"), unmadeFor("An indirect mesh draw"),
+      "setRenderPipelineState has no effect: the command inherits its pipeline",
+      "setVertexBuffer has no effect: the command inherits its buffers",
+      "setComputePipelineState has no effect: the command inherits its pipeline",
+      "setKernelBuffer has no effect: the command inherits its buffers"}},
     {"NullObjects",
      [](Application& app) {
          app.commandBuffer->encodeSignalEvent(nullptr, 1);

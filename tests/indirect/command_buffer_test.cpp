@@ -53,6 +53,7 @@ protected:
     }
 
     void encodeEverything(NYQIndirectComputeCommand& command, const NYQComputePipelineState& pipeline) const {
+        const sys::Recorder log;  // Some buffers can't take all of this, and report it.
         command.setComputePipelineState(pipeline);
         command.setKernelBuffer(buffer.get(), 8, 16, 1);
         command.setThreadgroupMemoryLength(64, 33);
@@ -64,6 +65,7 @@ protected:
     }
 
     void encodeEverything(NYQIndirectRenderCommand& command) const {
+        const sys::Recorder log;  // Some buffers can't take all of this, and report it.
         command.setVertexBuffer(buffer.get(), 8, 16, 1);
         command.setFragmentBuffer(buffer.get(), 8, 0);
         command.setObjectBuffer(buffer.get(), 8, 2);
@@ -372,6 +374,7 @@ TEST_F(IndirectCommands, WhatABufferLacksChangesNothing) {
     for (const uint32_t shape : {kDynamicStrides, kInheritBuffers}) {
         const Commands vertices = newCommands(*device, 1, shape), meshes = newCommands(*device, 128, shape);
         const auto before = std::pair(bytesOf(vertices), bytesOf(meshes));
+        const sys::Recorder inheritance;
         const auto draw = vertices->indirectRenderCommandAtIndex(1), mesh = meshes->indirectRenderCommandAtIndex(1);
         draw->setObjectBuffer(buffer.get(), 0, 0);
         draw->setMeshBuffer(buffer.get(), 0, 0);

@@ -1,6 +1,7 @@
 // A command is what its setters say, in whatever order they are called, and whatever it has been before. WALK_SEED and
 // WALK_COUNT choose other commands than the usual ones.
 #include "hardware/indirect/zqvs_indirect_render_state.h"
+#include "platform/system/recorder.h"
 #include "tests/indirect/command_fixture.h"
 #include "tests/programs/render_pipeline_fixture.h"
 #include "tests/support/dice.h"
@@ -125,6 +126,7 @@ protected:
     /// Encodes commands of any kind, each anew and with a history.
     template <class Command, class Kind>
     void check(const Commands& commands, Command& command, const std::vector<Kind>& kinds) {
+        const sys::Recorder log;  // Some buffers can't take all of this, and report it.
         const std::vector<std::byte> untouched = bytesOf(commands);
         const auto encode = [&](const Kind& kind, Setters<Command> setters, bool shuffled) {
             if (shuffled) {

@@ -1,5 +1,6 @@
 #include "hardware/indirect/zqvs_indirect_render_state.h"
 #include "hardware/isa/zqvs_flow_instructions.h"
+#include "platform/system/recorder.h"
 #include "programs/function_tables/zqva_visible_function_table.h"
 #include "tests/indirect/command_fixture.h"
 #include "tests/programs/render_pipeline_fixture.h"
@@ -124,7 +125,9 @@ TEST_F(CommandPipeline, APipelineOfAnotherKindChangesNothing) {
                                                  {vertex, 1, kInheritPipeline}}) {
         const Commands other = newCommands(*device, types, shape);
         const auto before = bytesOf(other);
+        const sys::Recorder log;
         other->indirectRenderCommandAtIndex(1)->setRenderPipelineState(*pipeline);
+        EXPECT_EQ(log.failures().size(), 1u);
         EXPECT_TRUE(bytesOf(other) == before) << types;
     }
 }
