@@ -46,7 +46,7 @@ public:
 };
 
 /// Writes references to objects into an argument buffer, but does not keep the objects alive. Calls with an argument id
-/// that the buffer's layout lacks are ignored.
+/// that the buffer's layout lacks are reported and ignored.
 class NYQArgumentEncoder : public NYQDeviceObject {
 public:
     template <class Object>
@@ -56,6 +56,7 @@ public:
     virtual uint64_t alignment() const = 0;
     /// Call this before any other setter.
     virtual void setArgumentBuffer(NYQBuffer* buffer, uint64_t offset) = 0;
+    /// Where to write a constant. Null if the layout lacks the argument id.
     virtual void* constantDataAtIndex(uint32_t index) = 0;
     /// An encoder for the argument buffer that a field points to. Empty if the field points to no structure.
     virtual Ref<NYQArgumentEncoder> newArgumentEncoderForBufferAtIndex(uint32_t index) = 0;

@@ -1,6 +1,7 @@
 #include "bindings/zqva_argument_encoder.h"
 
 #include "device/zqvs_device.h"
+#include "platform/system/log.h"
 #include "support/zqvs_misuse.h"
 
 #include <nyxel/acceleration_structure.h>
@@ -15,6 +16,10 @@ namespace ZQV {
 namespace {
 
 constexpr char kArgumentBytes[] = "bytes of the argument buffer that the CPU can write";
+
+[[gnu::cold]] void reportNoMember(uint32_t id) {
+    sys::reportFailure("An argument encoder has no member with index %u", id);
+}
 
 }  // namespace
 
@@ -33,8 +38,12 @@ void ZQVQ7TFamilyIndirectArgumentEncoder::setArgumentBuffer(NYQBuffer* buffer, u
 }
 
 void* ZQVQ7TFamilyIndirectArgumentEncoder::constantDataAtIndex(uint32_t index) {
-    const uint64_t offset = layout_->constantOffsetAtIndex(index);
-    return checkIndex(offset, writable_.size(), kArgumentBytes) ? &writable_[offset] : nullptr;
+    const auto field = layout_->_impl.find(index);
+    if (!field) {
+        reportNoMember(index);
+        return nullptr;
+    }
+    return checkIndex(field->offset, writable_.size(), kArgumentBytes) ? &writable_[field->offset] : nullptr;
 }
 
 Ref<NYQArgumentEncoder> ZQVQ7TFamilyIndirectArgumentEncoder::newArgumentEncoderForBufferAtIndex(uint32_t index) {
@@ -46,7 +55,10 @@ Ref<NYQArgumentEncoder> ZQVQ7TFamilyIndirectArgumentEncoder::newArgumentEncoderF
 
 void ZQVQ7TFamilyIndirectArgumentEncoder::store(uint32_t id, uint64_t value) {
     const auto field = layout_->_impl.find(id);
-    if (field && checkRange(field->offset, sizeof(value), writable_.size(), kArgumentBytes, "NYQArgumentEncoder")) {
+    if (!field) {
+        return reportNoMember(id);
+    }
+    if (checkRange(field->offset, sizeof(value), writable_.size(), kArgumentBytes, "NYQArgumentEncoder")) {
         storeUnaligned(&writable_[field->offset], value);
     }
 }
@@ -65,12 +77,14 @@ void ZQVQ7TFamilyIndirectArgumentEncoder::setSamplerState(const NYQSamplerState*
 
 void ZQVQ7TFamilyIndirectArgumentEncoder::setComputePipelineState(const NYQComputePipelineState* pipeline,
                                                                   uint32_t index) {
-    storeIndexOf(pipeline, index);
+    const bool isUsable = pipeline && checkIndirectSupport(*pipeline);
+    storeIndexOf(isUsable ? pipeline : nullptr, index);
 }
 
 void ZQVQ7TFamilyIndirectArgumentEncoder::setRenderPipelineState(const NYQRenderPipelineState* pipeline,
                                                                  uint32_t index) {
-    storeIndexOf(pipeline, index);
+    const bool isUsable = pipeline && checkIndirectSupport(*pipeline);
+    storeIndexOf(isUsable ? pipeline : nullptr, index);
 }
 
 void ZQVQ7TFamilyIndirectArgumentEncoder::setIndirectCommandBuffer(const NYQIndirectCommandBuffer* commands,

@@ -106,8 +106,12 @@ TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
     EXPECT_TRUE(encoder->newArgumentEncoderForBufferAtIndex(61));
     EXPECT_FALSE(encoder->newArgumentEncoderForBufferAtIndex(10));
 
-    encoder->setBuffer(buffer.get(), 8, 1);
-    encoder->setDepthStencilState(nullptr, 16);
+    {
+        const sys::Recorder log;
+        encoder->setBuffer(buffer.get(), 8, 1);
+        encoder->setDepthStencilState(nullptr, 16);
+        EXPECT_THAT(log.failures(), testing::ElementsAre("An argument encoder has no member with index 1"));
+    }
     EXPECT_THAT(bytes, testing::Each(0xFF));
 
     NYQComputePipelineDescriptor descriptor = kernel();
@@ -159,6 +163,11 @@ TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
 
     encoder->setBuffer(nullptr, 64, 0);
     EXPECT_EQ(layout->virtualAddressForBufferAtIndex(0, *buffer, 256), 0u);
+
+    const sys::Recorder log;
+    encoder->setComputePipelineState(create(kernel()).get(), 12);
+    EXPECT_EQ(log.failures().size(), 1u) << "Indirect commands can't use it";
+    EXPECT_EQ(layout->uniqueIdentifierForComputePipelineAtIndex(12, *buffer, 256), 0u);
 }
 
 }  // namespace

@@ -413,6 +413,20 @@ const Mistake kArgumentMistakes[] = {
          app.commandBuffer->commit();
      },
      {}},
+    {"MembersOfAnArgumentBuffer",
+     [](Application& app) {
+         const auto layout = app.device->newIndirectArgumentBufferLayoutWithStructType(
+             {{{0, 0, {NYQDataType::ComputePipeline}}, {1, 8, {NYQDataType::RenderPipeline}}}});
+         const auto encoder = app.device->newArgumentEncoderWithLayout(*layout);
+         encoder->setArgumentBuffer(app.buffer.get(), 0);
+         encoder->setComputePipelineState(app.kernel.get(), 0);
+         encoder->setRenderPipelineState(app.pipeline.get(), 1);
+         encoder->setTexture(nullptr, 2);
+         EXPECT_FALSE(encoder->constantDataAtIndex(3));
+     },
+     {"setComputePipelineState has no effect: the pipeline was created without supportIndirectCommandBuffers",
+      "setRenderPipelineState has no effect: the pipeline was created without supportIndirectCommandBuffers",
+      "An argument encoder has no member with index 2", "An argument encoder has no member with index 3"}},
     {"SlotsOfAnArgumentTable",
      [](Application& app) {
          const auto table = app.device->newArgumentTableWithDescriptor({2, 1, 1, true});
