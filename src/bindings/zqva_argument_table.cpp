@@ -1,6 +1,7 @@
 #include "bindings/zqva_argument_table.h"
 
 #include "platform/system/fault.h"
+#include "platform/system/log.h"
 #include "support/zqvs_misuse.h"
 
 namespace ZQV {
@@ -85,6 +86,16 @@ size_t usableSlots(const auto& section, uint32_t namedByPrograms) {
     return std::min<size_t>(section.size(), namedByPrograms);
 }
 
+/// Not inlined, as setAddress() would need a stack frame. A stride of 0 needs no report: programs read 0 from a
+/// table without strides.
+[[gnu::cold, gnu::noinline]] void setAddressWithoutStride(NYQ4ArgumentTable& table, uint64_t gpuAddress,
+                                                          uint32_t attributeStride, uint32_t index) {
+    if (attributeStride != 0 && index < std::min(table.bufferBindingCount(), kUserTableBuffers)) {
+        sys::reportFailure("setAddress sets no stride: the table was created without supportAttributeStrides");
+    }
+    table.setAddress(gpuAddress, index);
+}
+
 /// Sets `record` to `value`. Returns false if `record` was equal to `value` already.
 template <class Record>
 bool replaceRecord(Record& record, const std::type_identity_t<Record>& value) {
@@ -139,8 +150,10 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t attributeStride, uint32_t index) {
-    if (index < usableSlots(_impl.attributeStrides_, kUserTableBuffers) &&
-        std::exchange(_impl.attributeStrides_[index], attributeStride) != attributeStride) {
+    if (index >= usableSlots(_impl.attributeStrides_, kUserTableBuffers)) {
+        return setAddressWithoutStride(*this, gpuAddress, attributeStride, index);
+    }
+    if (std::exchange(_impl.attributeStrides_[index], attributeStride) != attributeStride) {
         _impl.noteChange(_impl.bufferVersions_, index);
     }
     setAddress(gpuAddress, index);

@@ -29,6 +29,7 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
               (std::array{sampler->gpuResourceID(), ZQVQ7TFamilySampler::implOf(*sampler).word(), uint64_t{2} << 32 | 1,
                           uint64_t{4} << 32 | 3}));
 
+    const sys::Recorder log;
     const auto withoutStrides = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1});
     withoutStrides->setAddress(0x2000, 24, 0);
     uint64_t address = 0;
@@ -37,9 +38,8 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
 
     const auto large =
         device->newArgumentTableWithDescriptor({.maxBufferBindCount = 32, .supportAttributeStrides = true});
-    const sys::Recorder log;
     large->setAddress(0x2000, 24, 31);
-    EXPECT_EQ(log.failures().size(), 1u);
+    EXPECT_EQ(log.failures().size(), 2u);
     EXPECT_EQ(ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*large).attributeStrides()[31], 0u);
 
     sys::systemFaults().hostAllocation.failAlways();

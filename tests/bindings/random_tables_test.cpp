@@ -94,12 +94,12 @@ protected:
             const uint32_t slot = dice.below(count);
             uint64_t& address = table.contents.buffers[slot];
             address = isOther ? nextAddress += 0x100 : address;
-            if (slot == 2 || dice.flip()) {
+            if (slot == 2 || !table.hasStrides || dice.flip()) {
                 return table.object->setAddress(address, slot);
             }
             const uint32_t stride = 16 * dice.below(3);
             table.object->setAddress(address, stride, slot);
-            table.contents.strides[slot] = table.hasStrides ? stride : 0;
+            table.contents.strides[slot] = stride;
         } else if (const uint32_t more = table.object->textureBindingCount(); kind == 2 && more != 0) {
             const uint32_t slot = dice.below(more);
             uint64_t& texture = table.contents.textures[slot];

@@ -432,6 +432,9 @@ const Mistake kArgumentMistakes[] = {
          const auto table = app.device->newArgumentTableWithDescriptor({2, 1, 1, true});
          table->setAddress(1, 2);
          table->setAddress(1, 16, 255);
+         const auto withoutStrides = app.device->newArgumentTableWithDescriptor({1});
+         withoutStrides->setAddress(1, 0, 0);  // Programs read this stride, so nothing is wrong.
+         withoutStrides->setAddress(1, 16, 0);
          table->setTexture(0, 1);
          table->setSamplerState(0, 1);
          // No program reads as many slots as a table can have.
@@ -444,6 +447,7 @@ const Mistake kArgumentMistakes[] = {
          large->setSamplerState(0, 16);
      },
      {noSuch("setAddress", 2, 2, "buffer slots"), noSuch("setAddress", 255, 2, "buffer slots"),
+      "setAddress sets no stride: the table was created without supportAttributeStrides",
       noSuch("setTexture", 1, 1, "texture slots"), noSuch("setSamplerState", 1, 1, "sampler slots"),
       noSuch("setAddress", 31, 31, "buffer slots"), noSuch("setTexture", 128, 128, "texture slots"),
       noSuch("setSamplerState", 16, 16, "sampler slots")}},

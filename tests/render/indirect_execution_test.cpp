@@ -671,7 +671,8 @@ TEST_F(IndirectExecution, TheNewerEncoderTakesAddressesAndTheBuffersThatCommands
             const auto table = device->newArgumentTableWithDescriptor(
                 {.maxBufferBindCount = slots, .supportAttributeStrides = hasStrides}, nullptr);
             for (uint32_t index = 0; index < std::min<uint32_t>(slots, kUserTableBuffers); ++index) {
-                table->setAddress(0x1234'0000 + index, 100 + index, index);
+                hasStrides ? table->setAddress(0x1234'0000 + index, 100 + index, index)
+                           : table->setAddress(0x1234'0000 + index, index);
             }
             newer->beginCommandBufferWithAllocator(allocator.get());
             const auto encoder = newer->renderCommandEncoderWithDescriptor(pass);
