@@ -24,6 +24,8 @@ constexpr uint64_t kPageTableAlignment = 1024;
 
 constexpr GpuAddress kMemorylessAddress = 0xEEEE0000;
 
+constexpr char kNoMemory[] = "there is no memory for";
+
 /// The layout of ZQVNewTextureDataStruc::driverFlags, which describes a texture to the kernel.
 struct NewTextureFlags {
     static constexpr BitField<0> kPacked{};
@@ -56,17 +58,26 @@ bool hasCPUMapping(const Device& device, const NYQTextureDescriptor& descriptor)
            (descriptor.storageMode() != NYQStorageMode::Private || device.switches.privateTextureMappingsAllowed);
 }
 
-/// Reports why there is no texture, and always returns false.
-bool refuseMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset) {
-    sys::printSparingly("ZQV: No texture is made, as its format or memory does not suit %" PRIu64 " x %" PRIu64
-                        " x %" PRIu64 " %s pixels, arrayLength %" PRIu64 ", mipmapLevelCount %" PRIu64
-                        ", bytesPerRow %" PRIu64 ", offset %" PRIu64 "\n",
-                        d.width, d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.arrayLength,
+}  // namespace
+
+bool refuseMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset, const char* reason) {
+    sys::printSparingly("ZQV: No texture is made, as %s %" PRIu64 " x %" PRIu64 " x %" PRIu64
+                        " %s pixels, arrayLength %" PRIu64 ", mipmapLevelCount %" PRIu64 ", bytesPerRow %" PRIu64
+                        ", offset %" PRIu64 "\n",
+                        reason, d.width, d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.arrayLength,
                         d.mipmapLevelCount, bytesPerRow, offset);
     return false;
 }
 
-}  // namespace
+bool refuseView(const NYQTexture& parent, NYQPixelFormat format, bool isInside) {
+    sys::printSparingly("ZQV: No view in pixel format %s is made of %s%s\n", reportNameOf(format).c_str(),
+                        reportNameOf(parent).c_str(),
+                        !isInside ? ", which has no such type, levels, slices or elements, or no memory"
+                        : parent.usage() & NYQTextureUsagePixelFormatView
+                            ? ", which stores its pixels in another way"
+                            : ": for other channels, its usage needs NYQTextureUsagePixelFormatView");
+    return false;
+}
 
 ZQVTexture::~ZQVTexture() {
     if (!_impl) {
@@ -210,7 +221,7 @@ bool ZQVTexture::initWithDevice(Device& device, const NYQTextureDescriptor& desc
         subAllocation = descriptor.resourceOptions | (isPrivate ? NYQResourceCPUMapped : 0);
     }
     if (!allocate(device, descriptor, subAllocation, _impl->getBaseAlignment())) {
-        return refuseMemory(descriptor, 0, 0);
+        return refuseMemory(descriptor, 0, 0, kNoMemory);
     }
     finishInRecordedMemory(hasCPUMapping(device, descriptor) ? recordedCPUAddress() : nullptr, TextureHeaders::Reset);
     return true;
@@ -236,7 +247,7 @@ bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescrip
     const uint64_t pixelBytes = std::min(_impl->metadataOffset(Texture::View::GPU), _impl->gpuSize);
     if (!initPlacementSparse(device.deviceRef, descriptor, pixelBytes, _impl->gpuSize - pixelBytes,
                              _impl->residencyTexture->gpuSize, initNewTextureData())) {
-        return refuseMemory(descriptor, 0, 0);
+        return refuseMemory(descriptor, 0, 0, kNoMemory);
     }
     updateBindDataWithAddresses(recordedCPUAddress(), static_cast<std::byte*>(_res.metadataAddress),
                                 _res.hardwareAddress, TextureHeaders::Reset);
@@ -246,7 +257,7 @@ bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescrip
 
 bool ZQVTexture::initPageTableTier(Device& device, const NYQTextureDescriptor& descriptor) {
     if (!allocate(device, descriptor, descriptor.resourceOptions, kPageTableAlignment)) {
-        return refuseMemory(descriptor, 0, 0);
+        return refuseMemory(descriptor, 0, 0, kNoMemory);
     }
     std::memset(recordedCPUAddress(), 0, _impl->cpuSize);
     finishInRecordedMemory(recordedCPUAddress(), TextureHeaders::Reset);
@@ -388,13 +399,7 @@ bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescrip
     const Texture& whole = parent.impl();
     const bool isInside = !whole.isMemoryless() && TravikNyxelTexture::initWithTexture(parent, view);
     if (!isInside || !construct(whole.device(), whole.viewParams(view)) || !_impl->storesLike(whole)) {
-        sys::printSparingly("ZQV: No view in pixel format %s is made of %s%s\n", reportNameOf(view.pixelFormat).c_str(),
-                            reportNameOf(parent).c_str(),
-                            !isInside ? ", which has no such type, levels, slices or elements, or no memory"
-                            : parent.usage() & NYQTextureUsagePixelFormatView
-                                ? ", which stores its pixels in another way"
-                                : ": for other channels, its usage needs NYQTextureUsagePixelFormatView");
-        return false;
+        return refuseView(parent, view.pixelFormat, isInside);
     }
     _impl->sparseHeap = whole.sparseHeap;
     _impl->bindAsView(whole, narrow<uint32_t>(view.slices.location));

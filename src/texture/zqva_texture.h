@@ -20,6 +20,12 @@ enum class TextureHeaders : uint8_t {
     Reset,  ///< Every macroblock is marked as stored raw.
 };
 
+// These report why there is no texture or view, and always return false.
+bool refuseMemory(const NYQTextureDescriptor& descriptor, uint64_t bytesPerRow, uint64_t offset,
+                  const char* reason = "its format or memory does not suit");
+/// `isInside` tells whether the parent has memory, and the type, levels, slices and elements.
+bool refuseView(const NYQTexture& parent, NYQPixelFormat format, bool isInside);
+
 class ZQVTexture : public TravikNyxelTexture {
 public:
     static const Texture& implOf(const NYQTexture& texture) { return static_cast<const ZQVTexture&>(texture).impl(); }

@@ -1,6 +1,7 @@
 #include "texture/zqva_texture_view_pool.h"
 
 #include "device/zqvs_device.h"
+#include "platform/nyxel/texture_images.h"
 #include "platform/system/log.h"
 #include "texture/zqva_family_texture.h"
 #include "texture/zqvs_texture_reports.h"
@@ -18,10 +19,12 @@ std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDe
                                      Texture::MetadataStorage& storage) {
     const Texture& parent = ZQVQ7TFamilyTexture::implOf(texture);
     if (parent.isMemoryless() || !descriptor.validateWithTexture(texture)) {
+        refuseView(texture, descriptor.pixelFormat, /*isInside=*/false);
         return std::nullopt;
     }
     Texture view(parent.device(), parent.viewParams(descriptor), Texture::SlotUse::Pooled, &storage);
     if (!view.isValid() || !view.storesLike(parent)) {
+        refuseView(texture, descriptor.pixelFormat, /*isInside=*/true);
         return std::nullopt;
     }
     recordTextureView(parent.device().telemetry, view, parent);
@@ -33,13 +36,17 @@ std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDe
 std::optional<Texture> transientOverBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
                                            uint64_t bytesPerRow, Texture::MetadataStorage& storage) {
     Device& device = Device::of(*buffer.device());
-    if (!descriptor.validateWithDevice(device.object) ||
-        !TravikNyxelTexture::canViewBuffer(buffer, descriptor, offset, bytesPerRow)) {
+    if (!checkTextureDescriptor(descriptor, device.object)) {
+        return std::nullopt;
+    }
+    if (!TravikNyxelTexture::canViewBuffer(buffer, descriptor, offset, bytesPerRow)) {
+        refuseMemory(descriptor, bytesPerRow, offset);
         return std::nullopt;
     }
     Texture view(device, *textureParamsFor(device, descriptor, TextureBacking::overBuffer(buffer, bytesPerRow)),
                  Texture::SlotUse::Pooled, &storage);
     if (!view.isValid() || !rangeFits(offset, view.gpuSize, buffer.length())) {
+        refuseMemory(descriptor, bytesPerRow, offset);
         return std::nullopt;
     }
     // Only the GPU uses this view, so it needs no CPU address.

@@ -204,7 +204,7 @@ TEST_F(TextureCreation, OnlyAFullAutomaticHeapRefusesInSilence) {
                                      HasSubstr("at offset 1048576 of"), HasSubstr("a Placement heap needs an offset"),
                                      HasSubstr("only a Placement heap"), HasSubstr("only a Placement heap"),
                                      HasSubstr("takes a placementSparsePageSize, not a Sparse heap"),
-                                     HasSubstr("memory does not suit 256 x 256"), HasSubstr("arrayLength 2048")));
+                                     HasSubstr("memory does not suit 256 x 256"), HasSubstr("no memory for 16384")));
 }
 
 TEST_F(TextureCreation, SparseTiers) {

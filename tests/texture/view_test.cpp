@@ -119,10 +119,24 @@ TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {
         // Plain pixels could be read so, but the codec of one format cannot read what that of the other has stored.
         {compressed.get(), {F::R32UI, Type::Type2DArray, {0, 1}, {0, 2}}},
         {lossy.get(), {F::RGBA8I}}};
+    sys::Recorder log;
+    const auto expectTheSameReportTwice = [&] {
+        const std::vector<std::string> reports = log.messages(sys::LogLevel::Default);
+        EXPECT_THAT(reports, testing::ElementsAre(reports.at(0), reports.at(0)));
+        log.clear();
+    };
     for (const auto& [parent, view] : cases) {
         EXPECT_FALSE(parent->newTextureViewWithDescriptor(view));
         pool->setTextureView(parent, 0);
         EXPECT_EQ(slot(pool->setTextureView(parent, &view, 0)), nullSlot());
+        expectTheSameReportTwice();
+    }
+    const auto buffer = device->newBufferWithLength(MiB);
+    for (const uint64_t width : {64, 0}) {
+        const auto texels = plainTexture(F::RGBA8, width, 64);
+        EXPECT_FALSE(buffer->newTextureWithDescriptor(texels, 4, 256));
+        EXPECT_EQ(slot(pool->setTextureViewFromBuffer(buffer.get(), texels, 4, 256, 0)), nullSlot());
+        expectTheSameReportTwice();
     }
 }
 
