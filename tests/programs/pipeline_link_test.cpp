@@ -120,12 +120,16 @@ TEST_F(PipelineLink, IntersectionFunctionsSizeRayTracing) {
 }
 
 TEST_F(PipelineLink, FunctionsWithoutCodeFailTheCreation) {
-    for (const auto& uncompiled : {function("v", kVisible), function("i", kIntersection),
-                                   binary("failed", "type: Intersection, error: {message: \"no\"}")}) {
+    const std::pair<Ref<NYQFunction>, std::string> failures[] = {
+        {function("v", kVisible), "2 The binary function v has no compiled code: make it with kCompileToBinary"},
+        {function("i", kIntersection), "2 The binary function i has no compiled code: make it with kCompileToBinary"},
+        {binary("failed", "type: Intersection, error: {message: \"no\"}"),
+         "2 Internal error during compute pipeline creation"}};
+    for (const auto& [uncompiled, message] : failures) {
         NYQComputePipelineDescriptor descriptor = kernel();
         descriptor.linkedFunctions.binaryFunctions = {uncompiled};
         EXPECT_FALSE(create(descriptor));
-        EXPECT_EQ(outcome(), "2 Internal error during compute pipeline creation");
+        EXPECT_EQ(outcome(), message);
     }
 
     for (const bool kernelIsMissing : {false, true}) {
@@ -297,6 +301,8 @@ TEST_F(PipelineLink, AddedFunctionsJoinThoseOfTheSource) {
     EXPECT_EQ(implOf(derived).variant().view().needs.spill_and_tls_bytes, 128u);
 
     EXPECT_FALSE(extend(derived, {visible, function("uncompiled", kVisible)}));
+    EXPECT_EQ(outcome(), "1 The binary function uncompiled has no compiled code: make it with kCompileToBinary");
+    EXPECT_FALSE(extend(derived, {binary("unresolved", "type: Visible, calls: [\"missing\"]")}));
     EXPECT_EQ(outcome(), "1 Failed to allocate a new pipeline");
     source = nullptr;
     EXPECT_EQ(useCount(visible), 1u);

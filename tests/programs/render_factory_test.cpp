@@ -175,10 +175,12 @@ TEST_F(RenderFactoryTest, RefusesWhatItCannotLink) {
 
     descriptor = render();
     descriptor.vertexLinkedFunctions.binaryFunctions = {function("uncompiled", "type: Visible")};
-    EXPECT_EQ(outcomeOf(descriptor), "2 ");
+    const std::string withoutCode =
+        "2 The binary function uncompiled has no compiled code: make it with kCompileToBinary";
+    EXPECT_EQ(outcomeOf(descriptor), withoutCode);
     auto tiles = tile();
     tiles.linkedFunctions = descriptor.vertexLinkedFunctions;
-    EXPECT_EQ(outcomeOf(tiles), "2 Internal error during tile pipeline creation");
+    EXPECT_EQ(outcomeOf(tiles), withoutCode);
     EXPECT_EQ(outcomeOf(render(nullptr)), "2 vertexFunction must not be nil");
 
     // Nothing was compiled with the driver's object program, so it has none of the listed functions.

@@ -322,11 +322,13 @@ TEST_F(RenderPipelineDerivation, AFailureLeavesNothingBehind) {
     const auto huge = visible("huge", "program: {spill_bytes: 1000000}");
     const auto hugeWhenNested = function("nested", "type: Intersection, program: {spill_bytes: 100000}");
     device->compileVisibleFunction(*hugeWhenNested, {}, &error);
+    const std::string withoutCode =
+        "The binary function uncompiled has no compiled code: make it with kCompileToBinary";
     const std::tuple<State, Ref<NYQFunction>, std::string> cases[] = {
-        {classic, uncompiled, "1 Failed to allocate a new pipeline"},
+        {classic, uncompiled, "1 " + withoutCode},
         {classic, huge, "1 Failed to allocate a new pipeline"},
         {classic, hugeWhenNested, "1 Failed to allocate a new pipeline"},
-        {meshes, uncompiled, "1 Failed to allocate a new mesh pipeline"},
+        {meshes, uncompiled, "1 " + withoutCode},
         {meshes, unresolved, "1 Undefined symbols:\n  missing, referenced from: unresolved\n"},
     };
     const size_t blocks = core.heaps.liveBlockCount();

@@ -44,8 +44,8 @@ Ref<NYQFunctionReflection> ZQVQ7TFamilyComputePipeline::functionReflectionWithFu
 Ref<NYQComputePipelineState> ZQVQ7TFamilyComputePipeline::newComputePipelineStateWithAdditionalBinaryFunctions(
     std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices, Ref<NYQError>* error) {
     Device& core = Device::of(*device());
-    std::string message;
-    if (!sys::hostAllocationFails()) {
+    std::string message = refusalOfUncompiled(functions);
+    if (message.empty() && !sys::hostAllocationFails()) {
         auto derived = holdingDevice(Ref<ZQVQ7TFamilyComputePipeline>::adopt(new ZQVQ7TFamilyComputePipeline(*this)));
         ComputePipeline& pipeline = derived->_impl;
         const bool linked = pipeline.addFunctions(core, _impl, functions, resourceIndices,

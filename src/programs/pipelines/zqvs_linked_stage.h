@@ -23,7 +23,8 @@ using IntersectionPipelineSets = std::vector<std::shared_ptr<IntersectionPipelin
 struct StageLinkOptions {
     /// Set for a pipeline that supports indirect command buffers.
     bool useIndirectHeaps = false;
-    /// Receives the dynamic loader's error message. Other failures don't change it.
+    /// Receives the dynamic loader's error message, or the name of a function without code. Other failures don't change
+    /// it.
     std::string* error = nullptr;
     DynamicLoader::DynamicLibraryFilter* filter = nullptr;
 
@@ -34,6 +35,9 @@ struct StageLinkOptions {
     /// Runs the linker even if the descriptor links nothing to the stage.
     bool always = false;
 };
+
+/// An error that names a binary function without compiled code. Empty if there is none.
+std::string refusalOfUncompiled(std::span<const Ref<NYQFunction>> functions);
 
 class LinkedStage {
 public:

@@ -23,7 +23,24 @@ bool hasAnythingToLink(const NYQStageView& stage, const LinkedProgramVariant& va
            (stage.function && !stage.function->relocations().empty());
 }
 
+bool areCompiled(std::span<const Ref<NYQFunction>> functions, std::string* error) {
+    const std::string refusal = refusalOfUncompiled(functions);
+    if (error && !refusal.empty()) {
+        *error = refusal;
+    }
+    return refusal.empty();
+}
+
 }  // namespace
+
+std::string refusalOfUncompiled(std::span<const Ref<NYQFunction>> functions) {
+    for (const Ref<NYQFunction>& function : functions) {
+        if (function && !function->vendorPrivate()) {
+            return "The binary function " + function->name() + " has no compiled code: make it with kCompileToBinary";
+        }
+    }
+    return {};
+}
 
 /// Collects the machine code and the entry points for one link. The link patches copies of the application's code, as
 /// other stages may use the originals.
@@ -183,7 +200,8 @@ bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQStageV
 
 bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<const Ref<NYQDynamicLibrary>> libraries,
                        const StageLinkOptions& options) {
-    if (!createIntersectionPipelineSets(device, stage)) {
+    if (!areCompiled(stage.linkedFunctions.binaryFunctions, options.error) ||
+        !createIntersectionPipelineSets(device, stage)) {
         return false;
     }
     if (!options.always && !hasAnythingToLink(stage, *program_)) {
@@ -259,7 +277,8 @@ bool LinkedStage::mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device,
 
 bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
                                std::span<const uint64_t> resourceIndices, const StageLinkOptions& options) {
-    if (!mergeAndInsertAdditionalBinaryLinkedFunctions(device, functions, resourceIndices)) {
+    if (!areCompiled(functions, options.error) ||
+        !mergeAndInsertAdditionalBinaryLinkedFunctions(device, functions, resourceIndices)) {
         return false;
     }
     const auto libraries = librariesOf(functions);
