@@ -104,6 +104,8 @@ void ZQVQ7TFamilyComputeContext_nyqnext::copyFromTexture(NYQTexture* source, NYQ
             source, 0, sourceLevel, destination, 0, destinationLevel,
             std::min(from.texture.sliceCount(), to.texture.sliceCount()),
             std::min(from.texture.viewLevelCount - sourceLevel, to.texture.viewLevelCount - destinationLevel));
+    } else {
+        reportNoEffect(__func__, "the textures have no level of the same size");
     }
 }
 

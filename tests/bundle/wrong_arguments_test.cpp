@@ -700,6 +700,15 @@ const Mistake kArgumentMistakes[] = {
          app.commit4();
      },
      kWrongBlits, 1},
+    {"TexturesWithoutACommonLevel",
+     [](Application& app) {
+         const auto smaller = app.device->newTextureWithDescriptor({.width = 32, .height = 32});
+         const auto encoder = app.commandBuffer4->computeCommandEncoder();
+         encoder->copyFromTexture(app.pass.colorAttachments[0].texture.get(), smaller.get());
+         encoder->endEncoding();
+         app.commit4();
+     },
+     {"copyFromTexture has no effect: the textures have no level of the same size"}},
     {"BlitsWhoseEncodersAreFaulted",
      [](Application& app) {
          const auto commandBuffer = app.queue->commandBufferWithDescriptor(

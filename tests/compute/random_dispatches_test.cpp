@@ -639,7 +639,7 @@ TEST_P(RandomDispatches, InTheNewerInterfaceAmongOtherWork) {
                   for (const Step& step : run) {
                       play(*encoder, step, &step == run.data());
                       if (step.variation % 4 == 0) {
-                          encoder->copyFromTexture(textures[0], textures[2]);
+                          encoder->copyFromTexture(textures[0], 0, 0, {}, {512, 512, 1}, textures[2], 0, 0, {});
                       } else if (step.variation % 4 == 1) {
                           encoder->barrierAfterEncoderStages(NYQStageDispatch, NYQStageDispatch, 0);
                       }
