@@ -928,6 +928,7 @@ TEST_F(RenderDraws, PatchesOfAFunctionInMeshFormAreNotDrawnWithAnEarlierVertexPr
     const auto ordinary = pipeline();
     const auto meshForm = pipeline("buffers: [0], mesh: {}, tessellation: {post_tessellation: 1}");
     const auto buffer = newBuffer();
+    const sys::Recorder log;
     const Commands commands = encode(ordinary, [&](Encoder& encoder) {
         drawTriangle(encoder);
         encoder.setRenderPipelineState(meshForm.get());
@@ -937,6 +938,7 @@ TEST_F(RenderDraws, PatchesOfAFunctionInMeshFormAreNotDrawnWithAnEarlierVertexPr
         encoder.drawPatches(3, nullptr, 0, *buffer, 32);
     });
     EXPECT_EQ(drawsOf(commands[0]).size(), 1u);
+    EXPECT_EQ(log.failures(), std::vector<std::string>(2, "A draw without a pipeline for it has no effect"));
 }
 
 TEST_F(RenderDraws, SteadyDrawsAllocateNothing) {

@@ -54,10 +54,6 @@ void HWTessellationContext::bindSource(const PatchSource& source, uint32_t baseI
 }
 
 bool HWTessellationContext::beginDraw() {
-    // Drop the draw if the pipeline has only a mesh program: otherwise, an earlier draw's vertex program would run.
-    if (context_.pipeline() && !context_.vertexVariant()) {
-        return false;
-    }
     context_.encodeISPPrimitiveType(NYQPrimitiveType::Triangle);
     if (!context_.encodeAndEmitRenderState()) {
         return false;
