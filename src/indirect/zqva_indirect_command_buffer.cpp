@@ -241,7 +241,8 @@ bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamil
                            pipelineSupport ? " that was created with supportIndirectCommandBuffers" : "");
         return false;
     }
-    return buffer.isInAperture();
+    return checkAllowed(buffer.isInAperture(), "the buffer was made with NYQResourceOutsideAperture",
+                        "executeCommandsInBuffer");
 }
 
 }  // namespace ZQV

@@ -2,6 +2,7 @@
 #include "compute/zqvs_compute_arguments.h"
 
 #include "indirect/zqva_indirect_command_buffer.h"
+#include "platform/system/recorder.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_emulation_table.h"
@@ -59,12 +60,15 @@ protected:
 };
 
 TEST_F(IndirectExecution, ARangeIsCutByItsKernelAndThenCalled) {
+    const sys::Recorder log;
     const auto command = encode([&](Encoder& encoder) {
         encoder.executeCommandsInBuffer(commands, {5, 5});
         encoder.executeCommandsInBuffer(commands, {7, 0});
         encoder.executeCommandsInBuffer(newCommands(false, NYQResourceOutsideAperture), {0, 1});
         encoder.executeCommandsInBuffer(commands, {0, 100});
     })[0];
+    EXPECT_THAT(log.failures(), ElementsAre("executeCommandsInBuffer has no effect: the buffer was made with "
+                                            "NYQResourceOutsideAperture"));
     ASSERT_EQ(passOutline(command), "LBScBLBScB");
     const auto steps = passSteps(command);
     EXPECT_THAT(steps[0].launch.threadsPerGrid, ElementsAre(5, 1, 1));
