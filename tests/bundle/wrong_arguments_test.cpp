@@ -726,16 +726,23 @@ const Mistake kArgumentMistakes[] = {
          });
          blit([&](auto& encoder) { encoder.fillBuffer(app.buffer.get(), {0, 64}, 0); });
          blit([&](auto& encoder) { encoder.generateMipmapsForTexture(blocks.get()); });
+         const auto shared = app.device->newTextureWithDescriptor(
+             {.width = 64, .height = 64, .mipmapLevelCount = 7},
+             *PaneoCreate(
+                 {{{.width = 64, .height = 64, .addressFormat = PaneoAddressFormat::Tiled, .dataBytes = 64 * KiB}}}),
+             0);
+         blit([&](auto& encoder) { encoder.generateMipmapsForTexture(shared.get()); });
          commandBuffer->commit();
          commandBuffer->waitUntilCompleted();
          std::vector<NYQCommandEncoderErrorState> states;
          std::ranges::transform(commandBuffer->encoderInfos(), std::back_inserter(states),
                                 &NYQCommandBufferEncoderInfo::errorState);
          using enum NYQCommandEncoderErrorState;
-         EXPECT_THAT(states, testing::ElementsAre(Faulted, Completed, Faulted));
+         EXPECT_THAT(states, testing::ElementsAre(Faulted, Completed, Faulted, Faulted));
      },
      {"copyFromTexture has no effect: bytesPerRow is 20, but rows are whole blocks of 8 bytes",
-      "generateMipmapsForTexture has no effect: the GPU makes none of pixel format BC1_RGBA_UNORM"},
+      "generateMipmapsForTexture has no effect: the GPU makes none of pixel format BC1_RGBA_UNORM",
+      "generateMipmapsForTexture has no effect: the texture lies in a shared surface"},
      2},
 };
 

@@ -2,6 +2,7 @@
 #include "blit/operations/zqvs_blit_back_end.h"
 #include "platform/nyxel/report_names.h"
 #include "platform/system/log.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 namespace {
@@ -14,8 +15,11 @@ bool isLosslesslyCompressed(const Subresource& subresource) {
 
 bool BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
-    if (texture.viewLevelCount == 1 || texture.surface || texture.format->has(TextureFormat::kAlphaPlane)) {
+    if (texture.viewLevelCount == 1 || texture.format->has(TextureFormat::kAlphaPlane)) {
         return true;
+    }
+    if (!checkAllowed(!texture.surface, "the texture lies in a shared surface")) {
+        return false;
     }
     // The GPU can sample block-compressed formats but cannot write them.
     if (!texture.format->hasMipmapClass() || texture.format->isBlockCompressed()) {
