@@ -285,6 +285,27 @@ TEST_F(DerivedPipelines, TakeFunctionsThatCallALibraryWhichTheirSourceLeavesUnus
     EXPECT_EQ(source->maxTotalThreadsPerThreadgroup(), 1024u);
     EXPECT_EQ(copy->maxTotalThreadsPerThreadgroup(), 1024u);
     EXPECT_EQ(derived->maxTotalThreadsPerThreadgroup(), 256u);
+
+    const Ref<NYQFunction> others[] = {compiled("caller", "type: Visible, calls: [\"plain\"]"),
+                                       compiled("plain", "type: Visible, global_buffers: [1]")};
+    const Pipeline unaware = source->newComputePipelineStateWithAdditionalBinaryFunctions(others, &error);
+    ASSERT_TRUE(unaware) << outcome();
+    EXPECT_EQ(unaware->maxTotalThreadsPerThreadgroup(), 1024u);
+}
+
+TEST_F(DerivedPipelines, CallTheLibrarysFunctionIfAnAddedOneHasTheSameName) {
+    const Ref<NYQDynamicLibrary> noise = library("noise");
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.supportAddingBinaryFunctions = true;
+    descriptor.preloadedLibraries = {noise};
+    const Pipeline first = extend(create(descriptor), compiled("noise", "type: Visible"));
+    const Pipeline second = extend(first, compiled("marble", "type: Visible, address_references: [\"noise\"]"));
+    ASSERT_TRUE(second) << outcome();
+    const DynamicLibrary& marble = *implOf(second).dylib_resources.back();
+    const DynamicLibrary& callee = *DynamicLibrary::of(*noise);
+    EXPECT_EQ(
+        readImmediate(marble.moduleInfo().sections.code.data + marble.linkInfo().externalRelocations.at(0).offset),
+        static_cast<uint32_t>(callee.linkInfo().addressForSymbol("noise", callee.codeAddress())));
 }
 
 TEST_F(DerivedPipelines, TakeNoFunctionThatReadsATableWhichTheirProgramNeverLoads) {

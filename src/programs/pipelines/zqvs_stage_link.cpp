@@ -31,6 +31,21 @@ bool areCompiled(std::span<const Ref<NYQFunction>> functions, std::string* error
     return refusal.empty();
 }
 
+/// Whether `image` must be linked after `libraries`: it refers to a symbol there, or is a function of the same name as
+/// one there. Of two such functions, callers get the one that was linked first, which must be the library's.
+bool mustFollow(const LinkInfo& image, std::span<const Ref<NYQDynamicLibrary>> libraries) {
+    const auto isInLibrary = [&](HashedName name) {
+        return std::ranges::any_of(libraries, [&](const Ref<NYQDynamicLibrary>& library) {
+            const auto& symbols = DynamicLibrary::of(*library)->linkInfo().exportedSymbols;
+            return symbols.find(name) != symbols.end();
+        });
+    };
+    return isInLibrary(image.name) || std::ranges::any_of(image.referencedNames, [&](const std::string& reference) {
+               const std::string_view name = DynamicLoader::symbolNameOf(reference);
+               return isInLibrary(name) && !image.exportedSymbols.contains(name);
+           });
+}
+
 }  // namespace
 
 std::string refusalOfUncompiled(std::span<const Ref<NYQFunction>> functions) {
@@ -96,6 +111,15 @@ public:
         for (const ModuleInfo& module : modules) {
             addModule(module, kToLink, [sections = module.sections] { return sections; });
         }
+    }
+
+    /// Whether the code that is linked now, or one of the functions in `added`, needs `libraries`.
+    bool needs(std::span<const Ref<NYQDynamicLibrary>> libraries, const FunctionLibraries& added) const {
+        return std::ranges::any_of(modulesToLink_,
+                                   [&](const ModuleInfo& module) { return mustFollow(*module.linkInfo, libraries); }) ||
+               std::ranges::any_of(added, [&](const Ref<NYQDynamicLibrary>& function) {
+                   return function && mustFollow(DynamicLibrary::of(*function)->linkInfo(), libraries);
+               });
     }
 
     bool load(Device& device, const StageLinkOptions& options) const {
@@ -298,7 +322,8 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
         plan.addSet(*set, nullptr);
     }
     plan.addDriverModules(options.extraModules);
-    if (!functions.empty()) {
+    // Libraries that nothing calls must not limit the pipeline's threads.
+    if (!librariesForAdded_.empty() && plan.needs(librariesForAdded_, *libraries)) {
         for (const Ref<NYQDynamicLibrary>& library : librariesForAdded_) {
             plan.addLibrary(*library, library->relocations());
         }
