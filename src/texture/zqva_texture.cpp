@@ -70,12 +70,16 @@ bool refuseMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t 
 }
 
 bool refuseView(const NYQTexture& parent, NYQPixelFormat format, bool isInside) {
+    // NYQTextureUsagePixelFormatView keeps a texture uncompressed, unless its format, descriptor or surface asks for
+    // compression. It doesn't change the interchange order, which some lossy textures have.
+    const Texture& whole = ZQVTexture::implOf(parent);
+    const bool lacksUsage = whole.hasMetadata() && !whole.hardware.isInterchange() &&
+                            !ZQVTextureCompressionSettings::kRequested.get(whole.settings.word);
     sys::printSparingly("ZQV: No view in pixel format %s is made of %s%s\n", reportNameOf(format).c_str(),
                         reportNameOf(parent).c_str(),
-                        !isInside ? ", which has no such type, levels, slices or elements, or no memory"
-                        : parent.usage() & NYQTextureUsagePixelFormatView
-                            ? ", which stores its pixels in another way"
-                            : ": for other channels, its usage needs NYQTextureUsagePixelFormatView");
+                        !isInside    ? ", which has no such type, levels, slices or elements, or no memory"
+                        : lacksUsage ? ": for other channels, its usage needs NYQTextureUsagePixelFormatView"
+                                     : ", which stores its pixels in another way");
     return false;
 }
 

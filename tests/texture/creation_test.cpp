@@ -160,6 +160,7 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
     const auto texture = make({.width = 64, .height = 64});
     texture->newTextureViewWithPixelFormat(F::R32UI);
     texture->newTextureViewWithPixelFormat(F::R8);
+    make({.pixelFormat = F::D32, .width = 64, .height = 64})->newTextureViewWithPixelFormat(F::RGBA8);
     device->newBufferWithLength(MiB)->newTextureWithDescriptor({.width = 64, .height = 64}, 4, 256);
     const auto surface = PaneoCreate({.planes = {{.width = 64, .height = 32, .bytesPerRow = 256}}});
     device->newTextureWithDescriptor({.width = 64, .height = 64}, *surface, 0);
@@ -175,6 +176,8 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
             "channels, its usage needs NYQTextureUsagePixelFormatView\n",
             "ZQV: No view in pixel format R8 is made of an unlabelled texture of 64 x 64 RGBA8 pixels, which has no "
             "such type, levels, slices or elements, or no memory\n",
+            "ZQV: No view in pixel format RGBA8 is made of an unlabelled texture of 64 x 64 D32 pixels, which stores "
+            "its pixels in another way\n",
             "ZQV: No texture is made, as its format or memory does not suit 64 x 64 x 1 RGBA8 pixels, "
             "arrayLength 1, mipmapLevelCount 1, bytesPerRow 256, offset 4\n",
             "ZQV: No texture is made, as its format or memory does not suit 64 x 64 x 1 RGBA8 pixels, "
@@ -205,6 +208,27 @@ TEST_F(TextureCreation, OnlyAFullAutomaticHeapRefusesInSilence) {
                                      HasSubstr("only a Placement heap"), HasSubstr("only a Placement heap"),
                                      HasSubstr("takes a placementSparsePageSize, not a Sparse heap"),
                                      HasSubstr("memory does not suit 256 x 256"), HasSubstr("no memory for 16384")));
+}
+
+TEST_F(TextureCreation, ARefusedViewIsAdvisedAUsageOnlyIfThatHelps) {
+    const NYQTextureDescriptor plain{.width = 64, .height = 64};
+    NYQTextureDescriptor depth = plain, always = plain, lossy = plain, lossyLevels = plain;
+    depth.pixelFormat = F::D32;
+    always.compressionType = NYQTextureCompressionType::Always;
+    lossy.compressionFootprint = lossyLevels.compressionFootprint = Footprint::Percent75;
+    lossyLevels.mipmapLevelCount = 2;
+    for (auto [descriptor, viewFormat] : {std::pair(plain, F::R32UI),
+                                          {depth, F::RGBA8},
+                                          {always, F::R32UI},
+                                          {lossy, F::R32UI},
+                                          {lossyLevels, F::R32UI}}) {
+        const sys::Recorder log;
+        EXPECT_FALSE(make(descriptor)->newTextureViewWithPixelFormat(viewFormat));
+        const bool isAdvised =
+            testing::Value(log.messages(sys::LogLevel::Default).at(0), HasSubstr("NYQTextureUsagePixelFormatView"));
+        descriptor.usage |= NYQTextureUsagePixelFormatView;
+        EXPECT_EQ(make(descriptor)->newTextureViewWithPixelFormat(viewFormat) != nullptr, isAdvised);
+    }
 }
 
 TEST_F(TextureCreation, SparseTiers) {
