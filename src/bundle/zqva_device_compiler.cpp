@@ -49,7 +49,7 @@ NYQArchitecture ZQVQ7TFamilyDevice::getMostCompatibleArchitecture(std::span<cons
         const uint32_t profile = ZQKTargetArchToFeatureProfile(*target);
         if (profile <= featureProfile() && (!bestProfile || profile > *bestProfile)) {
             bestProfile = profile;
-            choice = {candidate.cpuType, candidate.cpuSubtype};
+            choice = candidate;
         }
     }
     return choice;

@@ -12,7 +12,7 @@ TEST_F(Architecture, NamesTheCompilersTarget) {
     EXPECT_EQ(device->targetDeviceArchitecture(), (NYQTargetDeviceArchitecture{0x01000013, 0x103, 0x20001, 0x1000002}));
     EXPECT_EQ(device->compiler().configuration().fallbackDeviceFeatureProfile, 11u);
 
-    const NYQArchitecture candidates[] = {{7, 0x103}, {kNYQGpuCpuType, 0x999}, {kNYQGpuCpuType, 0x103}};
+    const NYQArchitecture candidates[] = {{7, 0x103}, {kNYQGpuCpuType, 0x999}, {kNYQGpuCpuType, 0x103, "A0"}};
     EXPECT_EQ(device->getMostCompatibleArchitecture(candidates), candidates[2]);
     EXPECT_EQ(device->getMostCompatibleArchitecture(std::span(candidates).first(2)), NYQArchitecture());
 }
