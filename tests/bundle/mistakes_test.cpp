@@ -477,7 +477,7 @@ const Mistake kLifeMistakes[] = {
          const auto later = app.queue->commandBuffer();
          later->addCompletedHandler([](NYQCommandBuffer&) {});
          app.commandBuffer->addCompletedHandler([&](NYQCommandBuffer& self) {
-             self.waitUntilCompleted();
+             self.waitUntilCompleted();  // No mistake: the work is done.
              later->commit();
              later->waitUntilCompleted();
              EXPECT_EQ(later->status(), NYQCommandBufferStatus::Completed);
@@ -486,7 +486,7 @@ const Mistake kLifeMistakes[] = {
          app.commandBuffer->waitUntilCompleted();
          later->waitUntilCompleted();
      },
-     std::vector<std::string>(2, "waitUntilCompleted would never return in a completion handler of the same queue")},
+     {"In a completion handler, waitUntilCompleted does not wait for other handlers of the same queue"}},
 };
 
 INSTANTIATE_TEST_SUITE_P(Lives, Mistakes, testing::ValuesIn(kLifeMistakes), nameOfMistake);

@@ -202,6 +202,11 @@ std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() 
     return std::exchange(completedHandlers_, {});
 }
 
+bool TravikNyxelCommandBuffer::hasHandlersToCall() {
+    const std::lock_guard guard(handlersLock_);
+    return !completedHandlers_.empty();
+}
+
 /// Submits a task that calls all completion handlers which have been added by the time it runs.
 void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
     unfinished_ += kHandlers;
@@ -250,8 +255,10 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     for (; unfinished & awaited; unfinished = unfinished_) {
         unfinished_.wait(unfinished);
     }
-    if (!isDeallocating && (unfinished & ~kDeallocators)) {
-        sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
+    // A handler may wait for its own command buffer, whose work is done.
+    if (!isDeallocating && (unfinished & ~kDeallocators) && hasHandlersToCall()) {
+        sys::reportFailure(
+            "In a completion handler, waitUntilCompleted does not wait for other handlers of the same queue");
     }
     // Also waits for the handlers of earlier command buffers, unless this thread runs a handler or a deallocator.
     // If a handler waited for these, too, the handlers of two queues could wait for each other forever.

@@ -34,7 +34,7 @@ public:
 
     void addCompletedHandler(Handler handler) final;
     void commit() override;
-    /// In a completion handler of the same queue, this reports a failure instead of waiting for handlers.
+    /// In a completion handler of the same queue, this doesn't wait for handlers, but reports those still to be called.
     void waitUntilCompleted() final;
     NYQCommandBufferStatus status() const final { return status_; }
     std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
@@ -71,6 +71,7 @@ private:
     void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);
     void complete();
     std::vector<Handler> takeHandlers();
+    bool hasHandlersToCall();
     /// `held` are objects that the handlers may still use. They are released afterwards.
     void deliverHandlers(std::vector<Hold> held);
     void finish(uint32_t part);
