@@ -772,14 +772,17 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
             encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {uint64_t{1} << 32, uint64_t{1} << 32, 1});
             encoder.drawMeshThreads({100, 1, 1}, {4, 1, 1}, {16, 2, 1});
             encoder.drawMeshThreadgroupsWithIndirectBuffer(*arguments, 16, {4, 1, 1}, {16, 2, 1});
+            encoder.drawMeshThreadgroupsWithIndirectBuffer(*arguments, 16, {4, 0, 1}, {16, 2, 1});
         })[0];
 
     EXPECT_THAT(
         log.failures(),
         testing::ElementsAre("A mesh draw with object threadgroups of 65 x 1 x 1 threads has no effect: the pipeline "
-                             "allows up to 64",
+                             "allows 1 to 64",
                              "A mesh draw with mesh threadgroups of 4294967296 x 4294967296 x 1 threads has no effect: "
-                             "the pipeline allows up to 64"));
+                             "the pipeline allows 1 to 64",
+                             "A mesh draw with object threadgroups of 4 x 0 x 1 threads has no effect: the pipeline "
+                             "allows 1 to 64"));
     const auto draws = drawsOf(command);
     ASSERT_EQ(draws.size(), 3u);
     const uint32_t primitive = draws[0].words[0] & 0xF00;
@@ -803,7 +806,8 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
 }
 
 TEST_F(RenderDraws, OnlyAMeshThreadgroupMayNotBe1024Deep) {
-    const auto state = meshPipeline("", "mesh: {threads_per_threadgroup: {x: 1, y: 1, z: 1024}}");
+    const auto state = meshPipeline("object: {threads_per_threadgroup: {x: 1, y: 1, z: 1}}",
+                                    "mesh: {threads_per_threadgroup: {x: 1, y: 1, z: 1024}}");
     const sys::Recorder log;
     const KernelCommand command = encode(state, [&](Encoder& encoder) {
         encoder.drawMeshThreadgroups({1, 1, 1});
@@ -870,7 +874,7 @@ TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {
     })[0];
     const auto steps = test::walkRenderStream(command);
     const auto draws = drawsOf(command);
-    EXPECT_EQ(log.failures().size(), 1u);
+    EXPECT_EQ(log.failures().size(), 2u);
     ASSERT_EQ(draws.size(), 3u);
     const auto draw = draws[0].as<VDM::MeshDraw>();
     EXPECT_EQ(draw.objectThreads, draw.objectThreadgroupSize);

@@ -341,7 +341,7 @@ TEST_F(IndirectResidency, CommandsReachEachPoolAlsoBehindADrawThatReadsNone) {
     const auto commands = triangles(kOwnState);
     // A mesh draw, as the first use of its stages would list the pools.
     const KernelCommand command = encode(meshPipeline(), [&](Encoder& encoder) {
-                                      encoder.drawMeshThreadgroups({1, 1, 1});
+                                      encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
                                       encoder.executeCommandsInBuffer(*commands, {0, 1});
                                   }).at(0);
     const GpuAddress prologue = programsOf(*test::drawsOf(command).back().state, RenderStage::Vertex).second;

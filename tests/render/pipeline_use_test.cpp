@@ -29,6 +29,10 @@ TEST_F(PipelineUse, AMeshDrawWithoutSizesHasThoseOfThePipeline) {
     const auto draw = test::stepsOfKind(steps, RenderStep::Kind::Draw).at(0).as<VDM::MeshDraw>();
     EXPECT_EQ(draw.objectThreads, (VDM::Extent{12, 2, 1}));
     EXPECT_EQ(draw.objectThreadgroupSize, (VDM::Extent{4, 2, 1}));
+
+    const sys::Recorder log;
+    encode(meshPipeline(), [](Encoder& encoder) { encoder.drawMeshThreadgroups({3, 1, 1}); });
+    EXPECT_THAT(log.failures(), testing::ElementsAre(testing::HasSubstr("mesh threadgroups of 0 x 0 x 0 threads")));
 }
 
 TEST_F(PipelineUse, EachOfTwoPipelinesFromTheSameFunctionsLaunchesWithItsOwnStack) {

@@ -18,14 +18,14 @@ constexpr uint64_t kEmitGeometry = RenderStateBit::kObjectProgram | RenderStateB
 
 [[gnu::cold]] bool refuseThreadgroup(const char* stage, NYQSize group, uint32_t limit) {
     sys::reportFailure("A mesh draw with %s threadgroups of %" PRIu64 " x %" PRIu64 " x %" PRIu64
-                       " threads has no effect: the pipeline allows up to %u",
+                       " threads has no effect: the pipeline allows 1 to %u",
                        stage, group.width, group.height, group.depth, limit);
     return false;
 }
 
 bool checkThreadgroup(const char* stage, NYQSize group, uint32_t limit) {
-    // The product of three extents within the limit cannot overflow.
-    const bool fits = group.width <= limit && group.height <= limit && group.depth <= limit &&
+    // Subtracting 1 makes an extent of 0 fail, too. The product of three extents within the limit cannot overflow.
+    const bool fits = group.width - 1 < limit && group.height - 1 < limit && group.depth - 1 < limit &&
                       group.width * group.height * group.depth <= limit;
     return fits || refuseThreadgroup(stage, group, limit);
 }
@@ -121,9 +121,6 @@ void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGrou
     Extent record = toExtent(grid);
     const Extent meshThreads = toExtent(meshGroup);
     if (!hasObjectStage()) {
-        if (std::ranges::count(meshThreads, 0u) != 0) {
-            return;
-        }
         std::ranges::transform(record, meshThreads, record.begin(), std::divides());
     }
     if (bindExtent(kRenderSlotMeshGrid, record) && bindExtent(kRenderSlotMeshGridScale, {1, 1, 1})) {
