@@ -11,6 +11,8 @@ struct NYQAccelerationStructureAllocationDescriptor {
     uint32_t resourceIndex = 0;  ///< Ignored unless `forceResourceIndex` is set.
 };
 
+/// An instance structure neither keeps the structures alive that it refers to, nor makes them resident. Declare them
+/// with useResource() in each pass that traverses it, or put them into a residency set.
 class NYQAccelerationStructure : public NYQResource {
 public:
     virtual uint64_t size() const = 0;

@@ -64,13 +64,15 @@ public:
 
     virtual void buildAccelerationStructure(Structure& structure, const Descriptor& descriptor,
                                             NYQBuffer& scratchBuffer, uint64_t scratchBufferOffset) = 0;
-    /// Refits `source` in place if `destination` is null. `scratchBuffer` may be null.
+    /// Refits `source`, which must be built with NYQAccelerationStructureUsageRefit, in place if `destination` is null.
+    /// `scratchBuffer` may be null.
     virtual void refitAccelerationStructure(
         Structure& source, const Descriptor& descriptor, Structure* destination, NYQBuffer* scratchBuffer,
         uint64_t scratchBufferOffset,
         NYQAccelerationStructureRefitOptions options = NYQAccelerationStructureRefitOptionAll) = 0;
     virtual void copyAccelerationStructure(Structure& source, Structure* destination) = 0;
     virtual void copyAndCompactAccelerationStructure(Structure& source, Structure& destination) = 0;
+    /// Writes the size as a 32-bit word.
     virtual void writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     /// Writes eight bytes for NYQDataType::ULong, and four for any other type.
     virtual void writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset,
@@ -83,6 +85,7 @@ public:
     virtual void updateFence(const NYQFence* fence) = 0;
     virtual void waitForFence(const NYQFence* fence) = 0;
     virtual void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) = 0;
+    /// Not supported: this GPU takes samples only where a pass begins and ends.
     virtual void sampleCountersInBuffer(const NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) = 0;
     virtual void insertDebugSignpost(std::string_view text) = 0;
     virtual void pushDebugGroup(std::string_view name) = 0;

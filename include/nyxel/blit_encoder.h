@@ -13,6 +13,8 @@ namespace nyxel {
 class NYQIndirectCommandBuffer;
 struct NYQTensorSlice;
 
+/// Between a buffer and a texture with depth and stencil, a copy takes the depth or, with
+/// NYQBlitOptionStencilFromDepthStencil, the stencil.
 using NYQBlitOptions = uint64_t;
 inline constexpr NYQBlitOptions NYQBlitOptionNone = 0;
 inline constexpr NYQBlitOptions NYQBlitOptionDepthFromDepthStencil = 1;
@@ -32,6 +34,7 @@ struct NYQResourceStatePassDescriptor {
 };
 
 /// The blits of both interfaces. Copies convert nothing: source and destination must have elements of the same size.
+/// A box lies in one slice: the `depth` of a size counts only in volumes.
 template <class Encoder>
 class NYQBlitCommands : public Encoder {
 public:
@@ -46,7 +49,8 @@ public:
                                  NYQSize sourceSize, NYQBuffer* destination, uint64_t destinationOffset,
                                  uint64_t destinationBytesPerRow, uint64_t destinationBytesPerImage,
                                  NYQBlitOptions options = NYQBlitOptionNone) = 0;
-    /// `options` is ignored: the pixel formats say whether depth, stencil or both are copied.
+    /// `options` is ignored: the pixel formats say whether depth, stencil or both are copied. A box must not overlap
+    /// its copy.
     virtual void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQOrigin sourceOrigin,
                                  NYQSize sourceSize, NYQTexture* destination, uint64_t destinationSlice,
                                  uint64_t destinationLevel, NYQOrigin destinationOrigin,
@@ -120,6 +124,7 @@ public:
     virtual void resetTextureAccessCounters(NYQTexture* texture, const NYQRegion& region, uint64_t mipLevel,
                                             uint64_t slice) = 0;
 
+    /// Not supported: this GPU takes samples only where a pass begins and ends.
     virtual void sampleCountersInBuffer(NYQCounterSampleBuffer* sampleBuffer, uint64_t sampleIndex, bool barrier) = 0;
     virtual void resolveCounters(NYQCounterSampleBuffer* sampleBuffer, NYQRange range, NYQBuffer* destination,
                                  uint64_t destinationOffset) = 0;
@@ -139,7 +144,8 @@ class NYQResourceStateCommandEncoder : public NYQSparseMappingCommands<NYQComman
 public:
     using NYQSparseMappingCommands::updateTextureMapping;
 
-    /// Maps pages of `heap` from page `rangeOffset` on. Unmapping needs no heap.
+    /// Maps pages of a `Placement` heap, which passes that use the texture must declare with useHeap(). `rangeOffset`
+    /// is counted in the texture's pages. Unmapping needs no heap.
     virtual void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, const NYQRegion& region,
                                       uint64_t mipLevel, uint64_t slice, NYQHeap* heap, uint64_t rangeOffset) = 0;
 };

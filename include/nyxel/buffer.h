@@ -46,8 +46,9 @@ public:
     /// Null unless the buffer wraps a shared surface.
     virtual PaneoSurface* paneo() const = 0;
 
-    /// A texture that shares the buffer's memory. `offset` and `bytesPerRow` are multiples of 16. For block-compressed
-    /// formats, `bytesPerRow` is 0, and you must first write the blocks in the GPU's order, with an NYQTextureLayout.
+    /// A texture that shares the buffer's memory. `offset` and `bytesPerRow` are multiples of 16. If `bytesPerRow` is
+    /// 0, the pixels lie as in an NYQTextureLayout, and `offset` is a multiple of its alignment(). Block-compressed
+    /// formats need that, and memory that such a layout has written before.
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t /*offset*/,
                                                      uint64_t /*bytesPerRow*/) {
         return nullptr;

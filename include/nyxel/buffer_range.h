@@ -13,6 +13,7 @@ struct NYQBufferAndOffset {
     uint64_t address() const { return buffer ? buffer->gpuAddress() + offset : 0; }
 };
 
+/// Set both members: a range without a length may count as no buffer.
 struct NYQ4BufferRange {
     uint64_t bufferAddress = 0;
     uint64_t length = 0;

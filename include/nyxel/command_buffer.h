@@ -64,7 +64,7 @@ public:
     virtual bool retainedReferences() const = 0;
     virtual NYQCommandBufferErrorOptions errorOptions() const = 0;
 
-    /// Empty if the pass has no size, if another encoder is open (which is reported), or if memory runs out.
+    /// Empty if the pass is invalid or another encoder is open (both are reported), or if memory runs out.
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&) = 0;
     virtual Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(
         const NYQRenderPassDescriptor&) = 0;

@@ -45,7 +45,7 @@ public:
     virtual void endCommandBuffer() = 0;
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
-    /// Empty if the pass has no size, if another encoder is open (which is reported), or if memory runs out.
+    /// Empty if the pass is invalid or another encoder is open (both are reported), or if memory runs out.
     virtual Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                              NYQ4RenderEncoderOptions options = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() = 0;

@@ -7,7 +7,8 @@ namespace nyxel {
 
 class NYQCommandEncoder : public NYQDeviceObject {
 public:
-    virtual void endEncoding() = 0;  ///< Calls after this one are reported and do nothing.
+    /// Calls after this one are reported and do nothing. But the command buffer's next encoder may be the same object.
+    virtual void endEncoding() = 0;
 
     // Not for applications, but for tools and the Nyxel framework.
 

@@ -29,7 +29,7 @@ struct NYQ4UpdateSparseBufferMappingOperation {
     uint64_t heapOffset = 0;
 };
 
-/// `textureRegion` is counted in tiles, and `heapOffset` in pages.
+/// `textureRegion` is counted in tiles, and `heapOffset` in the texture's pages.
 struct NYQ4UpdateSparseTextureMappingOperation {
     NYQSparseMappingMode mode = NYQSparseMappingMode::Map;
     NYQRegion textureRegion{};
@@ -57,7 +57,8 @@ public:
 
     // A texture's mappings change in queue order, as work of NYQStageResourceState. Later passes that use the texture
     // need a barrier after that stage, and earlier ones a barrier before it. A buffer's mappings change at once, even
-    // if running work uses the buffer. Operations that unmap need no heap.
+    // if running work uses the buffer. The pages come from a `Placement` heap, which must be resident while they are
+    // used. Operations that unmap need no heap.
 
     virtual void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
                                       std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) = 0;

@@ -40,7 +40,7 @@ class NYQCounterSampleBuffer : public NYQDeviceObject {
 public:
     virtual uint64_t sampleCount() const = 0;
     virtual uint64_t sampleSize() const = 0;
-    /// A copy of the samples in `range`. Null if the range is empty or runs past the end.
+    /// A copy of the samples in `range`. Null if the range is empty or runs past the end, or if the buffer is private.
     virtual NYQData resolveCounterRange(NYQRange range) const = 0;
 };
 
@@ -48,7 +48,7 @@ enum class NYQ4CounterHeapType : uint64_t { Invalid = 0, Timestamp = 1 };
 
 enum class NYQ4TimestampGranularity : uint64_t {
     Relaxed = 0,  ///< Taken at the pass's start if requested before its first command, otherwise at its end.
-    Precise = 1,  ///< The timestamp is taken exactly at the command that asks for it, which splits the pass.
+    Precise = 1,  ///< Taken where it is requested, which splits the pass. Render encoders treat it as `Relaxed`.
 };
 
 struct NYQ4CounterHeapDescriptor {
@@ -77,6 +77,7 @@ struct NYQPassSampleBufferAttachment {
     uint64_t startOfEncoderSampleIndex = NYQCounterDontSample;
     uint64_t endOfEncoderSampleIndex = NYQCounterDontSample;
 };
+/// Only the last attachment with a sample buffer counts.
 using NYQPassSampleBufferAttachments = std::array<NYQPassSampleBufferAttachment, 4>;
 
 struct NYQRenderPassSampleBufferAttachment {
@@ -86,6 +87,7 @@ struct NYQRenderPassSampleBufferAttachment {
     uint64_t startOfFragmentSampleIndex = NYQCounterDontSample;
     uint64_t endOfFragmentSampleIndex = NYQCounterDontSample;
 };
+/// Only the last attachment with a sample buffer counts.
 using NYQRenderPassSampleBufferAttachments = std::array<NYQRenderPassSampleBufferAttachment, 4>;
 
 }  // namespace nyxel

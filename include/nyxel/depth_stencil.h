@@ -36,7 +36,6 @@ struct NYQDepthStencilDescriptor {
     std::string label{};
 };
 
-/// Does not keep its device alive. The device's cache keeps this object alive, so a reference back would leak both.
 class NYQDepthStencilState : public NYQDeviceObject {
 public:
     virtual bool readsDepth() const = 0;

@@ -114,7 +114,7 @@ public:
     /// Empty when no live tensor has that identifier.
     virtual Ref<NYQTensor> nyqTensorFromGpuResourceID(uint64_t resourceID) = 0;
 
-    /// Equal descriptors give the same object.
+    /// Equal descriptors give the same object while it is alive.
     virtual Ref<NYQDepthStencilState> newDepthStencilStateWithDescriptor(
         const NYQDepthStencilDescriptor& descriptor) = 0;
     virtual Ref<NYQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
@@ -136,7 +136,7 @@ public:
 
     /// Size and alignment are 0 if the texture cannot be created.
     virtual NYQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(const NYQTextureDescriptor& descriptor) const = 0;
-    /// The size in pixels of a sparse texture's page. All 0 if no texture can have that format or sample count.
+    /// The size in pixels of a sparse texture's page. The width is 0 if no texture has that format or sample count.
     virtual NYQSize tileSizeWithSparsePageSize(NYQSparsePageSize pageSize, NYQTextureType type, NYQPixelFormat format,
                                                uint64_t sampleCount) const = 0;
     NYQSize sparseTileSizeWithTextureType(NYQTextureType type, NYQPixelFormat format, uint64_t sampleCount,

@@ -29,8 +29,9 @@ struct NYQHeapDescriptor {
     bool validateWithDevice(const NYQDevice& device) const;
 };
 
-/// Resources get the storage mode of their heap and, except for sparse textures, keep the heap alive. Functions that
-/// create a resource return an empty Ref if the resource does not fit, or needs another type of heap.
+/// Except for sparse textures, resources get the storage mode of their heap, and keep the heap alive. Their memory is
+/// not zeroed. Functions that create a resource return an empty Ref if it does not fit, if its offset is not aligned,
+/// or if it needs another type of heap.
 class NYQHeap : public NYQAllocation {
 public:
     NYQAllocationType allocationType() const final { return NYQAllocationType::Heap; }

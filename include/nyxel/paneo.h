@@ -48,7 +48,7 @@ enum class PaneoLockOptions : uint32_t { ReadWrite, ReadOnly };
 struct PaneoPlaneDescriptor {
     uint32_t width = 0;
     uint32_t height = 0;
-    uint64_t bytesPerRow = 0;
+    uint64_t bytesPerRow = 0;  ///< A texture over a linear plane needs a multiple of 16.
     PaneoAddressFormat addressFormat = PaneoAddressFormat::Linear;
     PaneoCompressionType compressionType = PaneoCompressionType::None;
     uint32_t compressionFootprint = 0;

@@ -1,5 +1,5 @@
-// The pixel formats of the interface. In a name, a leading "s", "pq" or "hlg" is the transfer function; a format
-// without a type suffix is unsigned normalised. A device need not support every format.
+// The pixel formats of the interface. In a name, a leading "s", "pq" or "hlg" is the transfer function. Most formats
+// without a type suffix are unsigned normalised, but D32 holds floats. A device need not support every format.
 #pragma once
 
 #include <cstdint>

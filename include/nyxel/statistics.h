@@ -20,6 +20,7 @@ public:
     void set(std::string_view key, Value value) { entries_.insert_or_assign(std::string(key), std::move(value)); }
 
     /// Null when the key is missing or holds another type. Counts and times are uint64_t, or the int64_t -1 if unknown.
+    /// Only "CompilationTime" is a float, in milliseconds.
     template <class T>
     const T* find(std::string_view key) const {
         const auto entry = entries_.find(key);

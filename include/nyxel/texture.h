@@ -57,7 +57,7 @@ struct NYQTextureViewDescriptor {
     uint32_t writeAccessPattern = 0;
     uint32_t resourceIndex = 0;
 
-    /// Whether `parent` has the view's levels and slices, and allows the view's type and pixel format.
+    /// Whether the view's levels, slices, type and pixel format suit `parent`. The parent's usage is not checked.
     bool validateWithTexture(const NYQTexture& parent) const;
 };
 

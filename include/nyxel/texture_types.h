@@ -67,10 +67,11 @@ constexpr uint32_t NYQTextureSwizzleChannelsToKey(NYQTextureSwizzleChannels chan
 /// With `Always`, a texture is compressed whatever its usage, and replaceRegion() compresses the pixels that it writes.
 enum class NYQTextureCompressionType : uint32_t { Default, Always, Never };
 
-/// How much memory a lossy texture gets, in percent of its uncompressed size. Sparse textures are always `Lossless`.
-/// The table says which compressed textures getBytes() and replaceRegion() can copy. For other textures, these
-/// functions report an error. "All" stands for any texture with up to four samples, "image" for a 2D texture with one
-/// level, slice and sample, and "-" for none.
+/// How much memory a lossy texture gets, in percent of its uncompressed size. Only a `Type2D` texture with one level
+/// can get 75 or 62 %, and not in every format: others get half. Sparse textures are always `Lossless`. The table says
+/// which compressed textures getBytes() and replaceRegion() can copy. For other textures, these functions report an
+/// error. "All" stands for any texture with up to four samples, "image" for a 2D texture with one level, slice and
+/// sample, and "-" for none.
 ///
 ///     Formats                                                       Lossless  75, 62 %         50 %
 ///     A8; R, RG, RGBA with 8 or 16 bits; BGRA8; RGB10_A2,           all       image            all
