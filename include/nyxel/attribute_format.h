@@ -5,6 +5,7 @@
 
 namespace nyxel {
 
+/// In a strip, the highest index (0xFFFF or 0xFFFFFFFF) begins a new strip.
 enum class NYQIndexType : uint32_t { UInt16, UInt32 };
 
 /// Each component type has four consecutive formats, of one to four components.

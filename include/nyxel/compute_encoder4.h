@@ -28,7 +28,8 @@ public:
     virtual void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, uint64_t rangeAddress) = 0;
 
     using NYQBlitCommands::copyFromTexture;
-    /// Copies the slices that both textures have, and the levels that have the same size in both.
+    /// Copies the slices and levels that both textures have. The larger texture's levels count from the first one that
+    /// fits into the other.
     virtual void copyFromTexture(NYQTexture* source, NYQTexture* destination) = 0;
     /// `color` is converted to `pixelFormat`, or to the texture's own format if none is given.
     virtual void fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,

@@ -90,7 +90,7 @@ struct NYQIndirectDrawMeshArguments {
 
 class NYQIndirectCommand : public NYQObject {
 public:
-    /// Makes the command wait for all commands before it.
+    /// Makes the command wait for all commands before it. A draw waits only for their vertex, object and mesh work.
     virtual void setBarrier() = 0;
     virtual void clearBarrier() = 0;
     virtual void reset() = 0;
@@ -142,8 +142,7 @@ struct NYQIndirectPatches {
     float tessellationFactorBufferScale = 1;
 };
 
-/// Sets fixed-function state that a command does not inherit. Methods that a driver lacks only report
-/// "APINotSupported".
+/// Not supported: commands take fixed-function state from the encoder, and these calls only report "APINotSupported".
 class NYQIndirectFixedFunctionCommand : public NYQIndirectCommand {
 public:
     virtual void setDepthStencilState(const NYQDepthStencilState*) { raiseAPINotSupported(); }

@@ -33,13 +33,14 @@ struct NYQIndirectCommandBufferDescriptor {
     bool supportDynamicAttributeStride = false;
     uint64_t resourceIndex = 0;  ///< 0 lets the device choose.
 
-    // Ignored if `inheritBuffers` is set.
+    // How many buffer slots a command has in each stage, from slot 0 on. Ignored if `inheritBuffers` is set.
     uint32_t maxKernelBufferBindCount = 0;
     uint32_t maxVertexBufferBindCount = 0;
     uint32_t maxFragmentBufferBindCount = 0;
     uint32_t maxObjectBufferBindCount = 0;
     uint32_t maxMeshBufferBindCount = 0;
 
+    // Not supported: commands take all this state from the encoder.
     uint32_t maxScissorRectCount = 0;
     uint32_t maxViewportCount = 0;
     bool inheritDepthStencilState = true;

@@ -94,7 +94,8 @@ public:
     virtual Ref<NYQFunction> newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor,
                                                        NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) = 0;
     virtual std::vector<std::string> functionNames() const = 0;
-    /// The name by which other libraries refer to a dynamic library that is made from this one. It may be empty.
+    /// The name by which other libraries refer to a dynamic library that is made from this one. If it is empty, none
+    /// can be made.
     virtual std::string installName() const = 0;
     /// The bytes that NYQDevice::newLibraryWithData() takes.
     virtual NYQData libraryData() const = 0;

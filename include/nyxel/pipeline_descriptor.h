@@ -62,10 +62,10 @@ struct NYQPipelineDescriptor {
     std::string label{};
     std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
     bool supportIndirectCommandBuffers = false;
-
-    // Not for applications, but for tools and the Nyxel framework.
     /// Set this if functions use samplers with a custom border colour. Object and tile functions cannot use them.
     bool needsCustomBorderColorSamplers = false;
+
+    // Not for applications, but for tools and the Nyxel framework.
     NYQTextureWriteRoundingMode textureWriteRoundingMode = NYQTextureWriteRoundingMode::Native;
     NYQCompilerOptions driverCompilerOptions{};
     std::optional<NYQCompilerOptions> gpuCompilerSPIOptions{};
@@ -87,7 +87,7 @@ struct NYQVertexAttributeDescriptor {
 };
 
 struct NYQVertexBufferLayoutDescriptor {
-    uint64_t stride = 0;
+    uint64_t stride = 0;  ///< 0: this buffer's attributes are not fetched.
     NYQStepFunction stepFunction = NYQStepFunction::PerVertex;
     uint64_t stepRate = 1;
 };
@@ -268,6 +268,7 @@ protected:
     uint32_t payloadMemoryLength = 0;  ///< The size of the object stage's payload. 0: the object function decides.
 };
 
+/// What a pipeline draws. `Point` gives points a default size, if the vertex function writes none.
 enum class NYQPrimitiveTopologyClass : uint32_t { Unspecified, Point, Line, Triangle };
 
 struct NYQRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
@@ -280,6 +281,8 @@ struct NYQRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
     std::optional<NYQVertexDescriptor> vertexDescriptor{};
     NYQPrimitiveTopologyClass inputPrimitiveTopology = NYQPrimitiveTopologyClass::Unspecified;
 
+    // For patches. Describe their vertex function with `tessellation: {post_tessellation: 2}`, and set a buffer of
+    // tessellation factors before the draw.
     uint32_t tessellationPartitionMode = 0;
     uint32_t tessellationFactorStepFunction = 0;
     uint32_t tessellationFactorFormat = 0;

@@ -1,5 +1,6 @@
 // Rasterization-rate maps: a render pass draws into a smaller physical target, and the map says how densely each part
-// of the screen is shaded there.
+// of the screen is shaded there. Viewports and scissors stay in screen pixels. Attachments must be at least as large as
+// physicalSizeForLayer() says.
 #pragma once
 
 #include <nyxel/device_object.h>

@@ -1,5 +1,6 @@
-// How the classic interface's render encoder binds resources: each of five stages has 31 buffer, 128 texture and 16
-// sampler slots. Function tables and acceleration structures take buffer slots. Binding null clears a slot.
+// How the classic interface's render encoder binds resources: each of five stages has 35 buffer, 128 texture and 16
+// sampler slots. Function tables and acceleration structures take buffer slots, and vertex attributes come from the
+// first 31. Binding null clears a slot.
 #pragma once
 
 #include <nyxel/render_commands.h>

@@ -41,11 +41,14 @@ template <class Base>
 class NYQRenderCommands : public NYQStoreActionCommands<Base> {
 public:
     virtual void setRenderPipelineState(NYQRenderPipelineState* pipeline) = 0;
-    /// Null restores the identity mapping.
+    /// For pipelines whose `colorAttachmentMappingState` is `Inherited`, in passes with
+    /// `supportColorAttachmentMapping`. Null restores the identity mapping.
     virtual void setColorAttachmentMap(const NYQLogicalToPhysicalColorAttachmentMap* map) = 0;
-    /// `count` is at most 8. If `mappings` is null, the viewport and render-target offsets of all views are 0.
+    /// `count` is at most 8, and at most the pipeline's `maxVertexAmplificationCount`. If `mappings` is null, the
+    /// viewport and render-target offsets of all views are 0.
     virtual void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) = 0;
-    /// Sets the offset of threadgroup memory for tile and fragment functions. `length` is not used.
+    /// Sets the offset of threadgroup memory for tile and fragment functions. `length` is not used: the pass's
+    /// `threadgroupMemoryLength` reserves the memory.
     virtual void setThreadgroupMemoryLength(uint64_t length, uint64_t offset, uint64_t index) = 0;
     virtual void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) = 0;
 
@@ -74,6 +77,7 @@ public:
     /// The draw is dropped if its threadgroups are larger than the pipeline allows.
     virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerObjectThreadgroup,
                                       NYQSize threadsPerMeshThreadgroup) = 0;
+    /// Without an object function, only whole mesh threadgroups run.
     virtual void drawMeshThreads(NYQSize threadsPerGrid, NYQSize threadsPerObjectThreadgroup,
                                  NYQSize threadsPerMeshThreadgroup) = 0;
     virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) = 0;

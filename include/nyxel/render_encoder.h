@@ -45,7 +45,7 @@ public:
     virtual void drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, NYQBuffer& indexBuffer,
                                        uint64_t indexBufferOffset, NYQBuffer& indirectBuffer,
                                        uint64_t indirectBufferOffset) = 0;
-    /// Uses the threadgroup sizes that the pipeline's functions declare.
+    /// Uses the threadgroup sizes that the pipeline's descriptor requires, or that its functions declare.
     virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid) = 0;
     virtual void drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset,
                                                         NYQSize threadsPerObjectThreadgroup,

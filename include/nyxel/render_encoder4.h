@@ -1,4 +1,4 @@
-// The newer interface's render encoder, which takes buffers by GPU address and keeps nothing resident.
+// The newer interface's render encoder, which takes buffers by GPU address and doesn't keep them resident.
 #pragma once
 
 #include <nyxel/attribute_format.h>

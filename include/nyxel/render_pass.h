@@ -95,7 +95,7 @@ struct NYQRenderPassDescriptor {
     uint32_t defaultRasterSampleCount = 0;  ///< The sample count of a pass without attachments.
     bool supportColorAttachmentMapping = false;
 
-    /// The tile size. The driver chooses it if either value is 0 or a tile would have more than 1,024 pixels.
+    /// The tile size, in powers of two. The driver chooses it if either is 0 or a tile has more than 1,024 pixels.
     uint64_t tileWidth = 0;
     uint64_t tileHeight = 0;
     uint64_t imageblockSampleLength = 0;
