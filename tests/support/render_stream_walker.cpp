@@ -118,6 +118,7 @@ private:
                 requireListed(StageProgramWords{state_->items[item][word], state_->items[item][word + 1]}.address());
             }
         }
+        step_.state = state_;
         return Step::State;
     }
 
@@ -259,12 +260,10 @@ void printStateRecord(const WordPrinter& printer, const Words& words) {
 
 void printStateCommand(const WordPrinter& printer, const RenderStep& step) {
     const uint32_t header = step.words[0];
-    if (header == VertexShaderWords::kHeader) {
-        printer.line("vertex program", {{"state load", step.as<VertexShaderWords>().program.address()}});
+    if (header & VDM::kVertexProgram) {
+        printer.line("vertex program", {{"state load", step.state->vertexProgram()}});
     } else if (header & VDM::kMeshPrograms) {
-        const auto state = step.as<VDM::GeometryState>();
-        printer.line("mesh programs",
-                     {{"object", state.objectProgram.address()}, {"mesh", state.meshProgram.address()}});
+        printer.line("mesh programs", {{"object", step.state->objectProgram()}, {"mesh", step.state->meshProgram()}});
     } else if (header & VDM::kTessellationControl) {
         printer.line("tessellation", {{"control", step.words[1]}, {"scale", step.words[2]}});
     } else {

@@ -52,7 +52,7 @@ struct RenderStep {
     Words words;
     ZQV::GpuAddress target = 0;                      ///< The address that a jump, call or state pointer contains.
     Words record;                                    ///< The words to which a state pointer points.
-    std::shared_ptr<const RenderStreamState> state;  ///< Null if the step is not a draw.
+    std::shared_ptr<const RenderStreamState> state;  ///< Null unless the step is a draw or a state command.
 
     bool isDraw() const { return kind == Kind::Draw; }
     template <class Command>
