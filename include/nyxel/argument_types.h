@@ -57,6 +57,8 @@ struct NYQArrayType;
 struct NYQStructType;
 
 /// `dataType` says which other member applies. For a pointer to an argument buffer, `structType` describes that buffer.
+/// A structure or array of constants without a `structType` or `arrayType` has a single argument id, and the size that
+/// `indirectArgumentType` gives.
 struct NYQMemberType {
     NYQDataType dataType = NYQDataType::None;
     NYQIndirectArgument indirectArgumentType{};

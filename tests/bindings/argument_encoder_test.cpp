@@ -61,6 +61,14 @@ TEST_F(ArgumentEncoder, ABufferOfTheEncodedLengthHoldsMembersInAnyOrder) {
     EXPECT_EQ(layout->encodedLength(), 16u);
 }
 
+TEST_F(ArgumentEncoder, AStructureOfConstantsMayBeDescribedAsAWhole) {
+    const NYQMemberType constants{NYQDataType::Struct, {NYQArgumentType::ConstantData, NYQDataType::Struct, 64, 16}};
+    const IndirectArgumentLayout layout({{{0, 8, argumentOf(NYQArgumentType::Texture)}, {1, 16, constants}}});
+    ASSERT_TRUE(layout.find(1));
+    EXPECT_EQ(layout.find(1)->offset, 16u);
+    EXPECT_EQ(layout.encodedLength(), 80u);
+}
+
 TEST_F(ArgumentEncoder, EachStructureOfAnArrayHasItsOwnIds) {
     const auto pair = std::make_shared<NYQStructType>(
         NYQStructType{{{1, 0, argumentOf(NYQArgumentType::Texture)}, {0, 8, argumentOf(NYQArgumentType::Buffer)}}});

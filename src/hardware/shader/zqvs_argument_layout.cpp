@@ -83,15 +83,11 @@ void IndirectArgumentLayoutGen2::parseMember(const NYQMemberType& type, bool isC
     }
     if (isComplete) {
         addToMap(type.dataType, state);
-    } else if (type.dataType == NYQDataType::Struct) {
-        if (type.structType) {
-            parseStruct(*type.structType, state);
-        }
-    } else if (type.dataType == NYQDataType::Array) {
-        if (type.arrayType) {
-            parseArray(*type.arrayType, state);
-        }
-    } else {
+    } else if (type.dataType == NYQDataType::Struct && type.structType) {
+        parseStruct(*type.structType, state);
+    } else if (type.dataType == NYQDataType::Array && type.arrayType) {
+        parseArray(*type.arrayType, state);
+    } else {  // Also a structure or array of constants that is described as a whole.
         parseIndirectArgument(type.indirectArgumentType, state);
     }
 }
