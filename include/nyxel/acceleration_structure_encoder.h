@@ -64,8 +64,8 @@ public:
 
     virtual void buildAccelerationStructure(Structure& structure, const Descriptor& descriptor,
                                             NYQBuffer& scratchBuffer, uint64_t scratchBufferOffset) = 0;
-    /// Refits `source`, which must be built with NYQAccelerationStructureUsageRefit, in place if `destination` is null.
-    /// `scratchBuffer` may be null.
+    /// Refits `source` in place if `destination` is null. `source` must have been built with
+    /// NYQAccelerationStructureUsageRefit. `scratchBuffer` may be null.
     virtual void refitAccelerationStructure(
         Structure& source, const Descriptor& descriptor, Structure* destination, NYQBuffer* scratchBuffer,
         uint64_t scratchBufferOffset,

@@ -144,8 +144,9 @@ class NYQResourceStateCommandEncoder : public NYQSparseMappingCommands<NYQComman
 public:
     using NYQSparseMappingCommands::updateTextureMapping;
 
-    /// Maps pages of a `Placement` heap, which passes that use the texture must declare with useHeap(). `rangeOffset`
-    /// is counted in the texture's pages. Unmapping needs no heap.
+    /// Maps pages of a `Placement` heap. Only the newer queue does so for a texture that shaders write, or that has one
+    /// dimension. Passes that use the texture must declare the heap with useHeap(). `rangeOffset` is counted in the
+    /// texture's pages. Unmapping needs no heap.
     virtual void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, const NYQRegion& region,
                                       uint64_t mipLevel, uint64_t slice, NYQHeap* heap, uint64_t rangeOffset) = 0;
 };

@@ -47,8 +47,8 @@ public:
     virtual PaneoSurface* paneo() const = 0;
 
     /// A texture that shares the buffer's memory. `offset` and `bytesPerRow` are multiples of 16. If `bytesPerRow` is
-    /// 0, the pixels lie as in an NYQTextureLayout, and `offset` is a multiple of its alignment(). Block-compressed
-    /// formats need that, and memory that such a layout has written before.
+    /// 0, or the format is block-compressed, the pixels lie as in an NYQTextureLayout, and `offset` is a multiple of
+    /// its alignment(). For a block-compressed format, such a layout must have written the memory.
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t /*offset*/,
                                                      uint64_t /*bytesPerRow*/) {
         return nullptr;

@@ -45,8 +45,8 @@ public:
     virtual void buildAccelerationStructure(NYQAccelerationStructure& structure,
                                             const NYQAccelerationStructureDescriptor& descriptor,
                                             NYQ4BufferRange scratchBuffer) = 0;
-    /// Refits `source`, which must be built with NYQAccelerationStructureUsageRefit, in place if `destination` is null.
-    /// `scratchBuffer` is not used.
+    /// Refits `source` in place if `destination` is null. `source` must have been built with
+    /// NYQAccelerationStructureUsageRefit. `scratchBuffer` is not used.
     virtual void refitAccelerationStructure(
         NYQAccelerationStructure& source, const NYQAccelerationStructureDescriptor& descriptor,
         NYQAccelerationStructure* destination, NYQ4BufferRange scratchBuffer,

@@ -27,8 +27,9 @@ public:
     /// Identifies the pipeline in argument buffers; 0 unless it supports indirect command buffers.
     virtual uint64_t resourceIndex() const = 0;
 
-    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only `functions` are found by name, and
-    // not in a pipeline that was made from another one: take the handle from that one, as it suits both.
+    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only `functions`, and the newer
+    // interface's `functionDescriptors`, are found by name, and not in a pipeline that was made from another one: take
+    // the handle from that one, as it suits both.
 
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function) const = 0;

@@ -74,7 +74,7 @@ public:
 
     virtual void drawPrimitives(NYQPrimitiveType type, uint64_t vertexStart, uint64_t vertexCount,
                                 uint64_t instanceCount = 1, uint64_t baseInstance = 0) = 0;
-    /// The draw is dropped if its threadgroups are larger than the pipeline allows.
+    /// The draw is dropped if its threadgroups are empty, or larger than the pipeline allows.
     virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerObjectThreadgroup,
                                       NYQSize threadsPerMeshThreadgroup) = 0;
     /// Without an object function, only whole mesh threadgroups run.

@@ -95,7 +95,8 @@ struct NYQRenderPassDescriptor {
     uint32_t defaultRasterSampleCount = 0;  ///< The sample count of a pass without attachments.
     bool supportColorAttachmentMapping = false;
 
-    /// The tile size, in powers of two. The driver chooses it if either is 0 or a tile has more than 1,024 pixels.
+    /// The sides of a tile, each a power of two. The driver chooses them if one is 0, or if a tile has more than 1,024
+    /// pixels.
     uint64_t tileWidth = 0;
     uint64_t tileHeight = 0;
     uint64_t imageblockSampleLength = 0;

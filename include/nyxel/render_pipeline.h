@@ -65,8 +65,9 @@ public:
     virtual uint32_t meshThreadExecutionWidth() const = 0;
     virtual uint64_t maxTotalThreadgroupsPerMeshGrid() const = 0;
 
-    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only `functions` are found by name, and
-    // not in a pipeline that was made from another one: take the handle from that one, as it suits both.
+    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only `functions`, and the newer
+    // interface's `functionDescriptors`, are found by name, and not in a pipeline that was made from another one: take
+    // the handle from that one, as it suits both.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function,
                                                               NYQRenderStages stage) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,

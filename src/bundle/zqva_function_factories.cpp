@@ -46,13 +46,13 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     const auto variants = isCompiledHere ? holder->_impl.firstVariantSet() : nullptr;
     if (!variants || !variants->hasFunctionHandle()) {
         sys::reportFailure(
-            "functionHandleWithFunction gives nothing: %s is not the compiled object of an intersection function "
-            "that is described with `emulation: {}`",
+            "The device gives no handle: %s is not the compiled object of an intersection function that is described "
+            "with `emulation: {}`",
             function.name().c_str());
         return nullptr;
     }
     if (const std::string name(variants->nameToLink()); !name.empty()) {
-        sys::reportFailure("functionHandleWithFunction gives nothing: %s refers to %s, which only a pipeline can link",
+        sys::reportFailure("The device gives no handle: %s refers to %s, which only a pipeline can link",
                            function.name().c_str(), name.c_str());
         return nullptr;
     }

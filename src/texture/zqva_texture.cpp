@@ -245,7 +245,8 @@ bool ZQVTexture::initSparse(Device& device, const NYQTextureDescriptor& descript
 bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor) {
     if (descriptor.placementSparsePageSize == NYQSparsePageSize::None) {
         sys::printSparingly(
-            "ZQV: No texture is made, as shaders write it: that takes a placementSparsePageSize, not a Sparse heap\n");
+            "ZQV: No texture is made, as shaders write it: that takes a placementSparsePageSize and the newer queue, "
+            "not a Sparse heap\n");
         return false;
     }
     const uint64_t pixelBytes = std::min(_impl->metadataOffset(Texture::View::GPU), _impl->gpuSize);

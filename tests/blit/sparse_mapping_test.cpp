@@ -507,7 +507,12 @@ TEST_F(SparseMappingTest, OnlyTier2TexturesHaveATableForTheGPUToWrite) {
                 }),
                 testing::IsEmpty());
     EXPECT_THAT(newer([&](auto& e) { e.updateTextureMappings(tier1.get(), pages.get(), map); }), testing::IsEmpty());
-    EXPECT_EQ(log.messages().size(), 6);
+    const std::string refusal = "A mapping or count of sparse tiles has no effect: ";
+    const std::string elsewhere = refusal + "only an NYQ4CommandQueue maps this texture";
+    EXPECT_THAT(log.failures(),
+                ElementsAre(refusal + "the texture is not sparse",
+                            refusal + "the texture's pages are those of its buffer: use updateBufferMappings",
+                            elsewhere, elsewhere, elsewhere, elsewhere));
 }
 
 TEST_F(SparseMappingTest, APlacedMoveKnowsWhetherItsTilesOverlap) {

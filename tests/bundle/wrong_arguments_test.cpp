@@ -676,14 +676,14 @@ const Mistake kArgumentMistakes[] = {
          EXPECT_FALSE(app.pipeline->functionHandleWithFunction(fetchedAgain.get(), 3));
          EXPECT_FALSE(app.device->functionHandleWithFunction(*fetchedAgain));
      },
-     {"functionHandleWithFunction gives nothing: this object of f is not among the pipeline's linked `functions` or "
-      "binary functions",
+     {"functionHandleWithFunction gives nothing: the pipeline was linked without f, with another object of it, or with "
+      "it as a private function",
       null("functionHandleWithBinaryFunction", "function"),
-      "functionHandleWithName gives nothing: g is not among the linked `functions` that the pipeline itself was made "
-      "with",
+      "functionHandleWithName gives nothing: g is not among the `functions` that the pipeline itself was linked with. "
+      "Look for binary functions by object, and for inherited ones in the pipeline from which this one was made",
       "functionHandleWithFunction gives nothing: it takes a single stage",
-      "functionHandleWithFunction gives nothing: f is not the compiled object of an intersection function that is "
-      "described with `emulation: {}`"}},
+      "The device gives no handle: f is not the compiled object of an intersection function that is described with "
+      "`emulation: {}`"}},
     {"Blits",
      [](Application& app) {
          const auto encoder = app.commandBuffer->blitCommandEncoder();

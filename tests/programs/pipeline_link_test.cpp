@@ -361,8 +361,7 @@ TEST_F(PipelineLink, OnlyAPipelinesHandleReachesAFunctionThatCallsOthers) {
         const sys::Recorder log;
         EXPECT_FALSE(device->functionHandleWithFunction(*caller));
         EXPECT_THAT(log.failures(),
-                    testing::ElementsAre("functionHandleWithFunction gives nothing: f refers to g, which only a "
-                                         "pipeline can link"));
+                    testing::ElementsAre("The device gives no handle: f refers to g, which only a pipeline can link"));
         NYQComputePipelineDescriptor descriptor = kernel();
         descriptor.linkedFunctions.binaryFunctions = {caller, binary("g", kVisible)};
         EXPECT_NE(handleValue(create(descriptor), caller), kNoHandle) << outcome();

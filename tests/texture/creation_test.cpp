@@ -206,7 +206,7 @@ TEST_F(TextureCreation, OnlyAFullAutomaticHeapRefusesInSilence) {
                 testing::ElementsAre(HasSubstr("at offset 1 of a heap with 1048576 bytes: it takes "),
                                      HasSubstr("at offset 1048576 of"), HasSubstr("a Placement heap needs an offset"),
                                      HasSubstr("only a Placement heap"), HasSubstr("only a Placement heap"),
-                                     HasSubstr("takes a placementSparsePageSize, not a Sparse heap"),
+                                     HasSubstr("takes a placementSparsePageSize and the newer queue"),
                                      HasSubstr("memory does not suit 256 x 256"), HasSubstr("no memory for 16384")));
 }
 

@@ -4,7 +4,6 @@
 #include "platform/system/log.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/variants/zqvs_compute_variant.h"
-#include "support/zqvs_diagnostics.h"
 #include "texture/zqvs_sparse_pages.h"
 
 #include <nyxel/heap.h>
@@ -42,7 +41,11 @@ SparseOverlapOrder overlapOrderOf(const ZQVSparseTextureConstInputs& from, const
 bool hasPageTable(const NYQTexture& object) {
     const NYQTextureSparseTier tier = ZQVQ7TFamilyTexture::implOf(object).sparseTier;
     if (tier != NYQTextureSparseTier::Tier2) {
-        ZQV_ERROR("Cannot change the mappings of a texture of sparse tier %u on the GPU", toUnderlying(tier));
+        const char* const owner = object.buffer()
+                                      ? "the texture's pages are those of its buffer: use updateBufferMappings"
+                                      : "only an NYQ4CommandQueue maps this texture";
+        sys::reportFailure("A mapping or count of sparse tiles has no effect: %s",
+                           tier == NYQTextureSparseTier::None ? "the texture is not sparse" : owner);
     }
     return tier == NYQTextureSparseTier::Tier2;
 }

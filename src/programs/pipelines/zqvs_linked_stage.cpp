@@ -161,7 +161,8 @@ Ref<NYQFunctionHandle> LinkedStage::handleOf(const NYQFunction* function, const 
     }
     if (checkObject(function, "function", call)) {
         sys::reportFailure(
-            "%s gives nothing: this object of %s is not among the pipeline's linked `functions` or binary functions",
+            "%s gives nothing: the pipeline was linked without %s, with another object of it, or with it as a private "
+            "function",
             call, function->name().c_str());
     }
     return nullptr;
@@ -173,8 +174,9 @@ Ref<NYQFunctionHandle> LinkedStage::handleOf(std::string_view name, const char* 
         return handleOf(entry->second.get(), call);
     }
     sys::reportFailure(
-        "%s gives nothing: %s is not among the linked `functions` that the pipeline itself was made with", call,
-        std::string(name).c_str());
+        "%s gives nothing: %s is not among the `functions` that the pipeline itself was linked with. Look for binary "
+        "functions by object, and for inherited ones in the pipeline from which this one was made",
+        call, std::string(name).c_str());
     return nullptr;
 }
 
