@@ -151,7 +151,7 @@ MiptailLocation BlitUtil::CalcSparseBlockCompressedMiptailParams(const Subresour
         return {subresource.object, subresource.position(0).address};
     }
     SparseGeometry geometry = texture.sparseGeometry();
-    geometry.paddedAddressing = true;
+    geometry.paddedAddressing = true;  // Assumed for formats other than ASTC.
     ZQVSparseTextureConstInputs tail{};
     zqvCalcSparseInputs(geometry, subresource.slice, geometry.firstTailLevel, {}, tail, true);
 

@@ -149,6 +149,7 @@ void ComputeContext::bindDirtyResources() {
     dirtyBits_ = 0;
 }
 
+/// Assumed: writes to compressed textures need BarrierWord::kTextureWrites, and writes to buffers don't.
 bool ComputeContext::writesCompressedTextures() const {
     return (mayWriteCompressedHandles() && pipeline_->loader_runtime_state.has_texture_stores) ||
            bindings_.writesCompressedTexture();

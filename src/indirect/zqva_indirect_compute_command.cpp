@@ -74,6 +74,7 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
     const IndirectKernelThreadgroupMemory& memory = command_.at(layout_.threadgroupMemory);
     IndirectKernelArguments& arguments = command_.at(layout_.driverArguments);
     uint32_t bytes = memory.staticBytes;
+    // Assumed: the offsets have kThreadgroupOffsetFlag, as in direct dispatches.
     for (size_t slot = 0; slot < memory.lengths.size(); ++slot) {
         arguments.threadgroupOffsets[slot] = bytes | kThreadgroupOffsetFlag;
         bytes += memory.lengths[slot];

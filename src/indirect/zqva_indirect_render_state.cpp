@@ -127,6 +127,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
     const IndirectObjectThreadgroupMemory& memory = command_.at(layout_.objectThreadgroupMemory);
     const std::span<uint32_t> offsets = command_.table(layout_.objectThreadgroupOffsets);
     uint32_t bytes = memory.staticBytes;
+    // Assumed: the offsets have kThreadgroupOffsetFlag, as in direct draws.
     for (size_t slot = 0; slot < memory.lengths.size(); ++slot) {
         offsets[slot] = bytes | kThreadgroupOffsetFlag;
         bytes += memory.lengths[slot];

@@ -9,6 +9,7 @@
 
 namespace ZQV {
 
+/// The size of a timestamp. Assumed: it counts nanoseconds.
 inline constexpr uint64_t kCounterSampleBytes = 8;
 
 class ZQVNYQCounterSampleBuffer final : public NYQCounterSampleBuffer {

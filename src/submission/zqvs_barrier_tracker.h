@@ -78,7 +78,7 @@ struct BarrierTracker {
         if (!frontFacing.empty()) {
             command.frontFacingBarrier = frontFacing;
         }
-        // A command without any of the waiting stages might run at once. Then a later one must wait.
+        // Assumed: a command without any of the waiting stages might run at once. Then a later one must wait.
         if (backFacing.destination & (stages.work | stages.pass)) {
             backFacing = {};
         }

@@ -58,6 +58,7 @@ inline constexpr LossyClassRow kLossyClassRows[] = {
     {CodecClass::R10,      {{ 8, 3, {2}},          { 6, 1, {4}},          { 5, 0, {5}}}},
     {CodecClass::R12,      {{ 9, 3, {3}},          { 8, 2, {4}},          { 6, 0, {6}}}},
     {CodecClass::R16,      {{12, 4, {4}},          {10, 2, {8}},          { 8, 0, {8}}}},
+    // Assumed: how RG8 is stored at 62.5 %.
     {CodecClass::RG8,      {{12, 2, {2, 2}},       { 8, 0, {4, 4}},       { 8, 0, {4, 4}}}},
     {CodecClass::RG10,     {{16, 3, {2, 2}},       {12, 1, {4, 4}},       {12, 0, {4, 4}}}},
     {CodecClass::RG12,     {{20, 3, {2, 2}},       {16, 2, {4, 4}},       {12, 0, {6, 6}}}},

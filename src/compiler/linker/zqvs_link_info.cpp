@@ -260,6 +260,7 @@ void LinkInfo::readRelocations(const ZQKDeserializedReply& reply) {
     RelocationReader reader(reply, *this);
     reader.readCode();
     reader.readData(ReplySection::Data, 0);
+    // Assumed: the relocations of a program's constants count from the start of the metadata that holds them.
     reader.readData(ReplySection::Metadata, constantsOffset(reply.bytes(ReplySection::Metadata)));
     reader.finish();
 }

@@ -24,6 +24,7 @@ struct PackedVertex {
 
 /// Names the corners of a rectangle's two triangles, which turn the same way. A single triangle has the first three.
 /// Bits 0-5 are a vertex's number. The meaning of bit 6 is unknown.
+/// Assumed: the corners of a rectangle, but not those of a single triangle.
 constexpr std::array<uint8_t, 6> kCorners{0x40, 0x41, 0x42, 0x42, 0x41, 0x43};
 
 }  // namespace

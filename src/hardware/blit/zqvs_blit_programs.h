@@ -1,4 +1,6 @@
 // The keys and argument tables of the legacy blit programs, and the records of the programs for sparse textures.
+// Assumed: which argument of a legacy program holds which value, except for the sizes of dispatches and all that
+// downsampling programs read.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -85,6 +87,7 @@ enum class Blit3DMode : uint32_t {
     DownsampleSquare,
 };
 
+/// Assumed: the places of all fields but kMode, kSampleCount, kSourceIs3D and kIsArray.
 struct BlitFragmentKey {
     static constexpr BitField<0, 4> kMode{};
     static constexpr BitField<4, 4> kSampleCount{};  ///< The render target's sample count.
@@ -132,7 +135,7 @@ struct BlitVertexKey {
     static constexpr BitField<0, 3> kOperation{};
     static constexpr BitField<3, 5> kFormat{};
     static constexpr BitField<8, 3> kPixelBytesLog2{};
-    static constexpr BitField<11, 3> kTextureType{};  ///< 0 means a plain 2D texture.
+    static constexpr BitField<11, 3> kTextureType{};  ///< 0 means a plain 2D texture. Assumed: its place and values.
     static constexpr BitField<23, 2> kSampleCountLog2{};
     static constexpr BitField<25> kHasSourceOrigin{};
     static constexpr BitField<27> kComputeCommands{};

@@ -240,7 +240,7 @@ struct ZQV3DCommandCommonRec {
     uint64_t renderArea;  ///< See RenderAreaWord.
     uint64_t splitControl;
     GpuAddress contextSwitchArea;
-    // The place of these two is a guess. In compute commands, they also lie between `contextSwitchArea` and `spill`.
+    // Assumed: the place of these two. In compute commands, they also lie between `contextSwitchArea` and `spill`.
     GpuAddress samplerHeap;
     uint32_t samplerCount;  ///< The highest index in use in `samplerHeap` plus one, or 0 if the heap is empty.
     uint8_t reserved492[148];

@@ -226,14 +226,15 @@ namespace rld {
 
 constexpr Pattern kPattern{0x38007, 0x18004, RLD::kSize};
 constexpr OperandField kRegister{{18, 1}, {4, 4}, {22, 2}, {60, 1}};
+constexpr OperandField kWaitClass{29, 3};
+constexpr OperandField kFlagK{32, 1};
+constexpr OperandField kFlagJ{53, 1};
+// Assumed: the places of the fields from here on.
 constexpr OperandField kSource{{8, 7}, {19, 1}};
 constexpr OperandField kWideSource{20, 1};
 constexpr OperandField kSourceFile{24, 3};
-constexpr OperandField kWaitClass{29, 3};
-constexpr OperandField kFlagK{32, 1};
 constexpr OperandField kCount{33, 3};
 constexpr OperandField kAttributes{37, 5};
-constexpr OperandField kFlagJ{53, 1};
 
 }  // namespace rld
 
@@ -242,12 +243,13 @@ namespace load {
 constexpr Pattern kFromMemory{0xFFF, 0x067, MemoryLoadInstruction::kSize};
 constexpr Pattern kFromConstants{0xFFF, 0x25F, MemoryLoadInstruction::kSize};
 constexpr OperandField kWaitClassOneHot{{12, 4}, {36, 2}};
+constexpr InstructionBits kLastWord = InstructionBits{0x0006} << 96;
+// Assumed: the places of the fields from here on.
 constexpr OperandField kRegister{16, 8};
 constexpr OperandField kBase{24, 8};
 constexpr OperandField kWriteMask{32, 4};
 constexpr OperandField kDoubleBase{38, 1};
 constexpr OperandField kOffset{64, 32};
-constexpr InstructionBits kLastWord = InstructionBits{0x0006} << 96;
 constexpr OperandField kLastUse{101, 1};
 
 }  // namespace load
@@ -332,7 +334,8 @@ std::optional<COPY> COPY::decode(const uint8_t* bytes, size_t available) {
     if (kShort.pattern.matches(bytes, available)) {
         const InstructionBits bits = loadInstruction(bytes, kShort.pattern.size);
         COPY out = decodeOperands(kShort, bits);
-        out.srcSize = out.dstSize;  // The 4-byte encoding has one size for both.
+        // Assumed: the 4-byte encoding has one size for both registers.
+        out.srcSize = out.dstSize;
         out.dstWaitClass = fileHasWaitClass(out.dstFile) ? 0 : kNoWaitClass;
         out.waitMask = kShortWaitMasks[kWaitMaskCode.get(bits)];
         out.form = Form::Bytes4;

@@ -36,12 +36,12 @@ enum ComputeSlot : uint32_t {
     kComputeSlotGlobalOffsetTable = 56,
     kComputeSlotProgressMarker = 57,
     kComputeSlotConstructorTable = 58,
-    kComputeSlotAccelerationStructures = 59,
+    kComputeSlotAccelerationStructures = 59,  ///< Assumed.
     kComputeSlotScsParameters = 61,
     kComputeSlotScsConfigTable = 62,
     kComputeSlotGlobalBindings = 63,
-    kComputeSlotTensors = 64,
-    kComputeSlotIntersectionPipelineSets = 65,
+    kComputeSlotTensors = 64,                   ///< Assumed.
+    kComputeSlotIntersectionPipelineSets = 65,  ///< Assumed.
     kComputeSlotEmulationTable = 66,
     kComputeSlotDispatchInformation = 67,
     kComputeSlotIndirectCommand = 68,  ///< Despite its name, for profiling tools. The driver binds nothing here.

@@ -23,6 +23,7 @@ struct _ZQKBackgroundObjectState {
 
 /// What the end-of-tile program stores. `words` are a ZQKDrawBuffer for each colour attachment, one for each resolve
 /// target, and a last _ZQKDrawBufferStateInternal for all of them.
+/// Assumed: this content of `words`.
 struct _ZQKEndOfTileState {
     // Bits of _ZQKEndOfTileState::words. The uber program's key has only kUberHasTargets and kPacked, in its first
     // word.

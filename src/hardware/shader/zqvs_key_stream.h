@@ -27,7 +27,7 @@ enum class _ZQKStreamToken : uint8_t {
     EndOfTile = 19,
     RenderPatchExecution = 20,
     RenderRangeExecution = 21,
-    ComputeRangeExecution = 22,
+    ComputeRangeExecution = 22,  // Assumed: this and the next may be exchanged.
     ComputePatchExecution = 23,
     BVHBuilder = 24,
     TileDispatchVertex = 25,

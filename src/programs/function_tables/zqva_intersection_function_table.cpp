@@ -32,6 +32,7 @@ IntersectionDispatchEntry nullFunctionEntry(Device& device) {
 
 IntersectionDispatchEntry userFunctionEntry(IntersectionPipelineSet& set, size_t index) {
     const auto& variant = static_cast<const IntersectionProgramVariant&>(*set.pipelines()[index].variant);
+    // Assumed: an entry's first field holds the second signature word, and not the first.
     return IntersectionDispatchEntry::make(set.eslData().program(index).gpuAddress, variant.esl_state.invariantSizes(),
                                            {static_cast<uint32_t>(variant.signatureWords[1]), variant.primitiveKind});
 }

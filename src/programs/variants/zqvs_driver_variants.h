@@ -41,6 +41,7 @@ public:
         : DriverVertexProgramVariant(kPassthroughVertexRow, device, reply, Output::Rasterized, Varyings::FromReply) {}
 };
 
+/// Assumed: the program's words must say that its output is discarded.
 class ClearVisibilityVertexProgramVariant final : public DriverVertexProgramVariant {
 public:
     ClearVisibilityVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply)

@@ -258,6 +258,7 @@ void Framebuffer::configurePBE(uint32_t index, bool isResolveTarget, bool flipY)
     table.slabIndices[slot] = drawBuffer.slabIndex;
     table.transforms[slot] = transformOf(texture.rotation, flipY, float(width), float(height));
     const bool isSparse = texture.isSparse();
+    // Assumed: the second of these two is the one for the address.
     table.patchRecords[slot] = isSparse ? texture.extraWord : 0;
     table.baseAddresses[slot] = isSparse ? texture.gpuAddress() : 0;
     table.levelsAndSlices[slot] = isSparse ? image.storageLevel() | image.slice << 16 : 0;
