@@ -1,6 +1,5 @@
 #include "bindings/zqva_argument_table.h"
 
-#include "platform/system/fault.h"
 #include "platform/system/log.h"
 #include "support/zqvs_misuse.h"
 
@@ -107,7 +106,7 @@ bool replaceRecord(Record& record, const std::type_identity_t<Record>& value) {
 
 }  // namespace
 
-bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
+void ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
                                                            NYQDevice& device) {
     setDevice(&device);
     setLabel(descriptor.label);
@@ -118,10 +117,7 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
                          descriptor.maxSamplerStateBindCount * (sizeof(SamplerArgument) + kVersionBytes) +
                          strides * sizeof(uint32_t);
     if (bytes == 0) {
-        return true;
-    }
-    if (sys::hostAllocationFails()) {
-        return false;
+        return;
     }
     _impl.storage_ = std::make_unique<std::byte[]>(bytes);
     std::byte* cursor = _impl.storage_.get();
@@ -137,7 +133,6 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     if (descriptor.initializeBindings) {
         std::ranges::fill(_impl.textures_, TextureArgument::none(Device::of(device)));
     }
-    return true;
 }
 
 // Setters note no change if the slot already has the new value, so that later draws can reuse the argument block.

@@ -13,7 +13,7 @@ public:
         return static_cast<const ZQVQ7TFamilyArgumentTable_nyqnext&>(table)._impl;
     }
 
-    bool initWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor, NYQDevice& device);
+    void initWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor, NYQDevice& device);
 
     void setAddress(uint64_t gpuAddress, uint32_t index) override;
     void setAddress(uint64_t gpuAddress, uint32_t attributeStride, uint32_t index) override;

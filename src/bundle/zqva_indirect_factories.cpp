@@ -10,7 +10,8 @@ Ref<NYQ4ArgumentTable> ZQVQ7TFamilyDevice::newArgumentTableWithDescriptor(const 
                                                                           Ref<NYQError>*) {
     setupDeferred();  // Creates the null texture, whose descriptors fill the argument table's empty slots.
     auto table = makeRef<ZQVQ7TFamilyArgumentTable_nyqnext>();
-    return table->initWithDescriptor(descriptor, *this) ? holdingDevice(std::move(table)) : nullptr;
+    table->initWithDescriptor(descriptor, *this);
+    return holdingDevice(std::move(table));
 }
 
 Ref<NYQIndirectArgumentBufferLayout> ZQVQ7TFamilyDevice::newIndirectArgumentBufferLayoutWithStructType(

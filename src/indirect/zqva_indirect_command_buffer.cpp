@@ -5,7 +5,6 @@
 #include "hardware/isa/zqvs_abi_state_load.h"
 #include "indirect/zqva_indirect_compute_command.h"
 #include "indirect/zqva_indirect_render_command.h"
-#include "platform/system/fault.h"
 #include "platform/system/host.h"
 #include "support/zqvs_misuse.h"
 
@@ -103,8 +102,7 @@ Ref<ZQVQ7TFamilyIndirectCommandBuffer> ZQVQ7TFamilyIndirectCommandBuffer::create
     NYQResourceOptions options) {
     device.telemetry.mark(Usage::IndirectCommandBuffer);
     auto commands = makeRef<ZQVQ7TFamilyIndirectCommandBuffer>();
-    if (sys::hostAllocationFails() || !commands->layOut(device, descriptor, commandCount) ||
-        !commands->allocateBackingBuffer(device, options)) {
+    if (!commands->layOut(device, descriptor, commandCount) || !commands->allocateBackingBuffer(device, options)) {
         return nullptr;
     }
     commands->writeInitialContents();

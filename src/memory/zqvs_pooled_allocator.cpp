@@ -23,8 +23,9 @@ BlockHeader* headerOf(void* block) {
 }  // namespace
 
 PooledAllocator::Block PooledAllocator::allocate(size_t size) {
-    void* memory =
-        sys::hostAllocationFails() ? nullptr : ::operator new(sizeof(BlockHeader) + size, kAlignment, std::nothrow);
+    void* memory = sys::systemFaults().hostAllocation.fires()
+                       ? nullptr
+                       : ::operator new(sizeof(BlockHeader) + size, kAlignment, std::nothrow);
     if (!memory) {
         return nullptr;
     }

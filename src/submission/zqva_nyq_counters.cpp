@@ -1,6 +1,5 @@
 #include "submission/zqva_nyq_counters.h"
 
-#include "platform/system/fault.h"
 #include "support/zqvs_diagnostics.h"
 #include "support/zqvs_math.h"
 
@@ -78,9 +77,6 @@ Ref<ZQVNYQCounterSampleBuffer> ZQVNYQCounterSampleBuffer::create(TravikDevice& d
 Ref<ZQVNYQCounterSampleBuffer> ZQVNYQCounterSampleBuffer::create(TravikDevice& device, uint64_t length,
                                                                  std::string_view label, NYQResourceOptions options,
                                                                  Ref<NYQError>* error) {
-    if (sys::hostAllocationFails()) {
-        return refuseSampleBuffer(error, "Internal error", NYQCounterSampleBufferErrorInternal);
-    }
     if (length == 0 || length > kMaxCounterBytes) {
         return refuseSampleBuffer(
             error, sys::format("Invalid sample buffer length: %" PRIu64 " B. Expected range: %zu -> %u", length,

@@ -1,7 +1,6 @@
 #include "submission/zqva_submission_objects.h"
 
 #include "hardware/commands/zqvs_kernel_methods.h"
-#include "platform/system/fault.h"
 
 namespace ZQV {
 
@@ -29,14 +28,7 @@ ZQVQ7TFamilyDeadlineProfile::~ZQVQ7TFamilyDeadlineProfile() {
 
 Ref<ZQVQ7TFamilyDebugContext> ZQVQ7TFamilyDebugContext::create(TravikNyxelCommandBuffer& commandBuffer) {
     auto encoder = makeRef<ZQVQ7TFamilyDebugContext>();
-    if (!encoder->initWithCommandBuffer(commandBuffer)) {
-        return nullptr;
-    }
-    if (sys::hostAllocationFails()) {
-        encoder->endEncoding();
-        return nullptr;
-    }
-    return encoder;
+    return encoder->initWithCommandBuffer(commandBuffer) ? encoder : nullptr;
 }
 
 }  // namespace ZQV

@@ -6,7 +6,6 @@
 #include "platform/nyxel/report_names.h"
 #include "platform/nyxel/texture_images.h"
 #include "platform/paneo/paneo.h"
-#include "platform/system/fault.h"
 #include "platform/system/host.h"
 #include "platform/system/log.h"
 #include "platform/travik/memory/address_space.h"
@@ -125,7 +124,7 @@ bool ZQVTexture::initImplWithDevice(Device& device, const NYQTextureDescriptor& 
 
 bool ZQVTexture::construct(Device& device, const TextureParams& params) {
     _res.kind = TravikResourceKind::Texture;
-    return !sys::hostAllocationFails() && _impl.emplace(device, params).isValid();
+    return _impl.emplace(device, params).isValid();
 }
 
 ZQVNewTextureDataStruc ZQVTexture::initNewTextureData() const {

@@ -7,7 +7,7 @@ namespace ZQV {
 
 bool ZQVTextureLayout::initWithDevice(Device& device, const NYQTextureDescriptor& descriptor,
                                       bool isHeapOrBufferBacked) {
-    if (!TravikNyxelTextureLayout::initWithDevice(device.object, descriptor) || sys::hostAllocationFails()) {
+    if (!TravikNyxelTextureLayout::initWithDevice(device.object, descriptor)) {
         return false;
     }
     const TextureBacking backing{.allowNPOT = !isHeapOrBufferBacked, .isHeapBacked = isHeapOrBufferBacked};

@@ -1,5 +1,4 @@
 #include "bindings/zqva_argument_table.h"
-#include "platform/system/fault.h"
 #include "platform/system/recorder.h"
 #include "programs/variants/zqvs_program_variant.h"
 #include "tests/support/texture_fixture.h"
@@ -41,10 +40,6 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
     large->setAddress(0x2000, 24, 31);
     EXPECT_EQ(log.failures().size(), 2u);
     EXPECT_EQ(ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*large).attributeStrides()[31], 0u);
-
-    sys::systemFaults().hostAllocation.failAlways();
-    EXPECT_FALSE(device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}));
-    EXPECT_TRUE(device->newArgumentTableWithDescriptor({}));
 }
 
 TEST_F(ArgumentTable, SlotsThatItLacksReadZero) {

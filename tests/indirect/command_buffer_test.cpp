@@ -401,15 +401,13 @@ TEST_F(IndirectCommands, TheDevicesTableNamesEachBufferWhileItLives) {
     Mempool& table = core.indirectCommandBufferTable;
     const auto free = table.freeIntervals();
     const uint64_t bytes = device->currentAllocatedSize();
-    for (sys::FaultTrigger* fault :
-         {&sys::systemFaults().hostAllocation, &travikControl().fault(TravikFailure::Resource)}) {
-        for (uint64_t nth = 1; !fault->armed(); ++nth) {
-            fault->failNth(nth);
-            const Commands commands = newCommands(*device, 1);
-            EXPECT_EQ(static_cast<bool>(commands), fault->armed());
-        }
-        fault->disarm();
+    sys::FaultTrigger& resources = travikControl().fault(TravikFailure::Resource);
+    for (uint64_t nth = 1; !resources.armed(); ++nth) {
+        resources.failNth(nth);
+        const Commands commands = newCommands(*device, 1);
+        EXPECT_EQ(static_cast<bool>(commands), resources.armed());
     }
+    resources.disarm();
     EXPECT_EQ(device->currentAllocatedSize(), bytes);
     EXPECT_EQ(table.freeIntervals().size(), free.size());
     EXPECT_EQ(table.freeIntervals()[0].count, free[0].count);

@@ -1,5 +1,4 @@
 #include "hardware/isa/zqvs_move_instructions.h"
-#include "platform/system/fault.h"
 #include "platform/system/recorder.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/render_pipeline_fixture.h"
@@ -218,9 +217,6 @@ TEST_F(RenderPipelineDerivation, SpecializationSaysWhyItFails) {
         EXPECT_FALSE(specialize(source.get(), descriptor));
         EXPECT_EQ(outcome(), "1 The device does not support the descriptor's sample count");
     }
-    sys::systemFaults().hostAllocation.failNth(1);
-    EXPECT_FALSE(specialize(source.get()));
-    EXPECT_EQ(outcome(), "1 Failed to allocate new pipeline object");
     probe.replaceDescription("{name: \"f\", type: Visible, calls: [\"missing\"]}",
                              _ZQKStreamToken::StatelessPSODynamicLibrary);
     EXPECT_FALSE(specialize(source.get()));

@@ -634,17 +634,15 @@ TEST_F(TextureCreation, EveryPathFailsCleanly) {
         return std::tuple(slotsInUse(), device->currentAllocatedSize(), heap->usedSize(), surface->retainCount(),
                           handle->retainCount(), parent->retainCount());
     };
+    sys::FaultTrigger& resources = travikControl().fault(TravikFailure::Resource);
     for (const auto& path : paths) {
         SCOPED_TRACE(&path - paths);
         ASSERT_TRUE(path());
         const auto before = holdings();
-        for (sys::FaultTrigger* fault :
-             {&sys::systemFaults().hostAllocation, &travikControl().fault(TravikFailure::Resource)}) {
-            fault->failAlways();
-            EXPECT_FALSE(path());
-            fault->disarm();
-            EXPECT_EQ(holdings(), before);
-        }
+        resources.failAlways();
+        EXPECT_FALSE(path());
+        resources.disarm();
+        EXPECT_EQ(holdings(), before);
     }
     EXPECT_EQ(released, 1);
     EXPECT_FALSE(device->newTextureWithBytesNoCopy(bytes.first(16383), large));

@@ -118,7 +118,7 @@ NYQCoordinate2D WarpFunction::toScreen(NYQCoordinate2D physical, uint64_t layer)
 
 Ref<ZQVQ7TFamilyRasterizationRateMap> ZQVQ7TFamilyRasterizationRateMap::create(Device& device,
                                                                                const Descriptor& descriptor) {
-    if (!isUsable(descriptor, device.object) || sys::hostAllocationFails()) {
+    if (!isUsable(descriptor, device.object)) {
         return nullptr;
     }
     auto map = makeRef<ZQVQ7TFamilyRasterizationRateMap>(device, descriptor);

@@ -41,13 +41,9 @@ _TravikNyxelResource& backingRecord(NYQResource& resource) {
 }
 
 void join(_TravikNyxelResource& record, uint16_t group) {
-    if (record.info.resourceSize < kSmallestMemberAllocation) {
-        return;
+    if (record.info.resourceSize >= kSmallestMemberAllocation) {
+        record.groupMembership.set(group, true);
     }
-    if (!record.groupMembership.hasMemory() && sys::hostAllocationFails()) {
-        ZQV_VERIFICATION_FAILED("%s: calloc failed!", __PRETTY_FUNCTION__);
-    }
-    record.groupMembership.set(group, true);
 }
 
 }  // namespace

@@ -29,18 +29,12 @@ private:
 };
 
 struct SystemFaults {
-    FaultTrigger hostAllocation;
+    FaultTrigger hostAllocation;  ///< Refuses a PooledAllocator a new block, so that it returns null.
     FaultTrigger workQueueCreation;
     FaultTrigger notificationStateRead;
 };
 
 SystemFaults& systemFaults();
 void disarmSystemFaults();
-
-/// Call this before allocating memory, but only if you can handle a failure. Returns whether a test wants the
-/// allocation to fail.
-inline bool hostAllocationFails() {
-    return systemFaults().hostAllocation.fires();
-}
 
 }  // namespace nyxel::sys

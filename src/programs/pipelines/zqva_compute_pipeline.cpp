@@ -2,7 +2,6 @@
 
 #include "device/zqvs_device.h"
 #include "platform/compiler_service/function_reflection.h"
-#include "platform/system/fault.h"
 #include "support/zqva_trace_event.h"
 
 namespace ZQV {
@@ -45,7 +44,7 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyComputePipeline::newComputePipelineStat
     std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices, Ref<NYQError>* error) {
     Device& core = Device::of(*device());
     std::string message = refusalOfUncompiled(functions);
-    if (message.empty() && !sys::hostAllocationFails()) {
+    if (message.empty()) {
         auto derived = holdingDevice(Ref<ZQVQ7TFamilyComputePipeline>::adopt(new ZQVQ7TFamilyComputePipeline(*this)));
         ComputePipeline& pipeline = derived->_impl;
         const bool linked = pipeline.addFunctions(core, _impl, functions, resourceIndices,

@@ -87,7 +87,6 @@ public:
         }
         return groups;
     }
-    bool hasMemory() const { return words_.load(std::memory_order_relaxed) != nullptr; }
     void set(uint16_t group, bool member) {
         Words* words = words_.load(std::memory_order_relaxed);
         if (!words && member) {

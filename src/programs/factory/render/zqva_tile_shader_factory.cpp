@@ -36,9 +36,6 @@ public:
             return failure(compiled.message, compiled.error);
         }
         const auto object = ZQVQ7TFamilyTileRenderPipeline::initWithDeviceAndTileDesc(device_, descriptor_);
-        if (!object) {
-            return failure({});
-        }
         RenderPipeline& pipeline = object->_impl;
         pipeline.setTileVariant(compiled.as<TileProgramVariant>(), saturate<uint32_t>(descriptor_.maxCallStackDepth));
         if (std::string message;

@@ -62,9 +62,6 @@ public:
 
     RenderPipelineResult constructRenderPipeline() {
         object_ = info_.withDescriptor([&](const auto& descriptor) { return newObject(descriptor); });
-        if (!object_) {
-            return {.error = errorForRefusal(kInternalRenderCreationError)};
-        }
         takeDescriptorState();
         takeVariants();
         if (NYQRefusal refusal = checkAndLoadStages()) {

@@ -2,7 +2,6 @@
 
 #include "device/zqvs_device.h"
 #include "platform/compiler_service/function_reflection.h"
-#include "platform/system/fault.h"
 #include "platform/system/log.h"
 #include "programs/pipelines/zqva_binary_function.h"
 
@@ -42,9 +41,6 @@ Ref<NYQFunctionHandle> handleOf(auto functionOrName, const RenderPipeline& pipel
 template <class Object>
 RenderPipelineObject ZQVQ7TFamilyRenderPipeline::allocate(NYQDevice& device, std::string_view label,
                                                           const Properties& properties) {
-    if (sys::hostAllocationFails()) {
-        return nullptr;
-    }
     return holdingDevice(RenderPipelineObject::adopt(new Object(device, label, properties)));
 }
 
@@ -68,7 +64,8 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newPipelineWithFunctions
     std::initializer_list<AddedFunctions> additions, Ref<NYQError>* error) {
     const RenderStage required = additions.begin()->stage;
     std::string message;
-    if (RenderPipelineObject derived = _impl.variant(required) ? initWithUnretainedParent() : nullptr) {
+    if (_impl.variant(required)) {
+        RenderPipelineObject derived = initWithUnretainedParent();
         derived->_basePipeline = _basePipeline ? _basePipeline : RenderPipelineObject(this);
         if (derived->_impl.deriveWithFunctions(Device::of(*device()), _impl, additions, &message)) {
             return derived;
@@ -143,9 +140,6 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBy
         }
     }
     RenderPipelineObject specialized = source->initWithUnretainedParent();
-    if (!specialized) {
-        return refuseDerivation(error, "Failed to allocate new pipeline object");
-    }
     if (!specialized->_impl.deriveBySpecialization(Device::of(*source->device()), source->_impl, *colors)) {
         return refuseDerivation(error, "Specialization failed");
     }
