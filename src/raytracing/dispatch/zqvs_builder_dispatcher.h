@@ -133,7 +133,7 @@ public:
 
     const ComputePipeline& getOrCreatePipeline(KernelChoice kernel) const;
     uint32_t maxThreadgroupSize(KernelChoice kernel) const;
-    // In a concurrent pass, where launches can overlap, the following functions encode a barrier behind each launch.
+    // Each launch ends with a barrier. So later ones wait for it, unless a nextVirtualSubstream() lies between them.
     void runThreads(KernelChoice kernel, uint32_t threads, uint32_t threadgroupSize, uint32_t rows = 1);
     void runOneThread(KernelChoice kernel) { runThreads(kernel, 1, 1); }
     void runThreadgroups(KernelChoice kernel, uint32_t threadgroups, uint32_t threadgroupSize);
@@ -146,7 +146,7 @@ public:
     /// Launches threads for a count that only the GPU knows. Rebinds the buffers 0 to 3.
     void dispatchWithIndirectThreadCountExtended(KernelChoice kernel, BuilderView count, ThreadCountRule rule = {},
                                                  BuilderView secondCount = {});
-    /// Makes later launches wait for earlier ones, unless a nextVirtualSubstream() lies between them.
+    /// In a concurrent pass, encodes a barrier in addition to the one that ends each launch.
     void barrier();
 
     // Call these only between ComputeContext::beginVirtualSubstream() and endVirtualSubstream().
