@@ -28,7 +28,7 @@ protected:
         Contents contents{};
     };
 
-    /// Of a function, which finds the addresses and identifiers in its first registers.
+    /// What a function reads. It finds the addresses and identifiers in its first registers.
     struct Uses {
         std::vector<uint32_t> buffers;
         bool samples = false;

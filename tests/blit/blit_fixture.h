@@ -75,7 +75,7 @@ protected:
     test::SubmissionRecorder submissions;
     const Ref<NYQCommandQueue> queue = device->newCommandQueue();
     const Ref<NYQ4CommandQueue> newerQueue = device->newNYQ4CommandQueue();
-    /// Of the newer generation's command buffers. They see what has been added when they begin.
+    /// What command buffers of the newer generation can use. They see what has been added when they begin.
     const Ref<NYQResidencySet> residency = device->newResidencySetWithDescriptor({});
     const Ref<NYQBuffer> buffer = device->newBufferWithLength(1 * MiB);
     const GpuAddress base = buffer->gpuAddress();

@@ -182,7 +182,7 @@ private:
         const uint64_t first = dice().flip() ? 0 : dice().below(length);
         return {first, dice().flip() ? length - first : dice().between(1, length - first)};
     }
-    /// In pixels. At the level's edge a block may be cut.
+    /// A box in pixels. At the level's edge, it may cut a block.
     NYQRegion anyBox(const Place& place) {
         const BlockSize block = place.layout.block;
         const auto [x, width] = anyPart(place.extent.width);

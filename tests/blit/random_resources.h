@@ -31,18 +31,18 @@ public:
         return resource.get();
     }
 
-    /// At least so long. It may be one that an earlier call has.
+    /// A buffer of at least `length` bytes. It may be one that an earlier blit uses.
     NYQBuffer* newBuffer(uint64_t length);
-    /// `change` settles what the call asks for. Of any type, if it is not settled, but those for samples and texture
+    /// `change` settles what the blit asks for. A type that it leaves open is any but those for samples and texture
     /// buffers.
     NYQTexture* newTexture(sys::FunctionRef<void(NYQTextureDescriptor&)> change = [](NYQTextureDescriptor&) {});
-    /// Of all types. It may be one that an earlier call has.
+    /// A texture of any type. It may be one that an earlier blit uses.
     NYQTexture* newTextureOfAnyType();
-    /// Of a type that a pass can have, or of one that has layers, with a format among these.
+    /// A texture of a type that a pass can have, or of one that has layers, with a format among these.
     NYQTexture* newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples, bool hasLayers);
-    /// With one sample, and otherwise like the attachment's level.
+    /// A texture with one sample, and otherwise like the attachment's level.
     NYQTexture* newResolveTarget(const NYQTexture& attachment, uint64_t level);
-    /// With elements of the same size, though perhaps of another format, type and shape. It may share memory.
+    /// A texture with elements of the same size, though perhaps of another format, type and shape. It may share memory.
     NYQTexture* newPartnerOf(NYQTexture& texture);
 
     /// Gives all of them the same contents each time.
@@ -69,8 +69,8 @@ private:
     std::vector<Ref<NYQResource>> kept_;
     std::vector<NYQBuffer*> buffers_;  ///< Those without textures.
     std::vector<NYQTexture*> textures_;
-    bool isLossy_ = false;         ///< One of the textures is.
-    bool hasPaddedWords_ = false;  ///< So has one of them.
+    bool isLossy_ = false;         ///< Whether one of the textures is.
+    bool hasPaddedWords_ = false;  ///< Whether one of the textures has them.
 };
 
 }  // namespace ZQV

@@ -39,7 +39,7 @@ struct Application {
             ->newFunctionWithName("main");
     }
 
-    // With an encoder of either interface.
+    // These two take an encoder of either interface.
 
     void dispatch(auto& encoder) const {
         encoder.setComputePipelineState(kernel.get());

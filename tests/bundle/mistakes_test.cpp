@@ -38,7 +38,7 @@ void addSmallStructure(NYQAccelerationStructureCommandEncoder& encoder, const Ap
     encoder.copyAccelerationStructure(*structure, nullptr);
 }
 
-/// In either interface, followed by work that is sound.
+/// Dispatches and draws without a pipeline in either interface, and then does sound work.
 void useNullPipelines(const Application& app, auto& commandBuffer) {
     const auto compute = commandBuffer.computeCommandEncoder();
     compute->setComputePipelineState(nullptr);

@@ -28,7 +28,7 @@ Ref<NYQIndirectCommandBuffer> newCommands(const Application& app, NYQIndirectCom
         {.commandTypes = type, .maxKernelBufferBindCount = 1, .maxVertexBufferBindCount = 1}, 2, 0);
 }
 
-/// With an encoder of either interface. Only the last blit takes place.
+/// Takes an encoder of either interface. Only the last blit takes place.
 void blitWrongly(Application& app, auto& encoder) {
     NYQBuffer* const buffer = app.buffer.get();
     NYQTexture* const texture = app.pass.colorAttachments[0].texture.get();

@@ -147,7 +147,7 @@ TEST_F(IndirectExecution, TheSameCommandsAreNotMadeReadyForTwoExecutionsAtOnce) 
         EXPECT_EQ(passOutline(command), kBlankOptimizer + outline);
     }
 
-    // Nor for two encoders that share a pass.
+    // The same holds for two encoders that share a pass.
     for (const uint64_t count : {10, 5}) {
         const auto encoder = commandBuffer->computeCommandEncoderWithDescriptor(concurrent);
         execute({0, count})(*encoder);

@@ -22,10 +22,10 @@ protected:
         Work(PassOrder& test, NYQComputeCommandEncoder& encoder) : NotedEncoder(encoder, test.calls), test_(test) {}
 
         void dispatch(uint32_t number) { dispatch(number, test_.plain, {}); }
-        /// To a compressed texture.
+        /// Dispatches a kernel that writes a compressed texture.
         void write(uint32_t number) { dispatch(number, test_.writer, {test_.use(*test_.texture, true)}, true); }
         void read(uint32_t number) { dispatch(number, test_.reader, {test_.use(*test_.texture, false)}); }
-        /// Of memory that only the kernel knows.
+        /// The dispatch's sizes lie at `offset`.
         void dispatchIndirectly(uint64_t offset) { dispatchIndirectly(test_.buffer, offset); }
         void dispatchIndirectly(NYQBuffer* sizes, uint64_t offset) {
             (*this)->setComputePipelineState(test_.resizable);
@@ -53,7 +53,7 @@ protected:
             test_.calls.work({.commands = {commands, {}, pipeline}});
         }
         void barrier() { memoryBarrierWithScope(NYQBarrierScopeBuffers); }
-        /// Through a handle.
+        /// Dispatches a kernel that writes a texture through a handle.
         void store(uint32_t number) { dispatch(number, test_.handleWriter, {}, true); }
 
         void ifSo(const std::function<void()>& then, const std::function<void()>& otherwise = {}) {
@@ -412,7 +412,7 @@ TEST_F(PassOrder, BlocksHaveTheirPlaceInASection) {
     }
 }
 
-/// In any order of serial and concurrent ones, however the memory reaches their kernels.
+/// Serial and concurrent encoders follow in any order, and the memory reaches their kernels in any way.
 TEST_F(PassOrder, EncodersThatShareMemoryWaitForEachOther) {
     const std::array buffers{newBuffer(), newBuffer(), newBuffer()};
     for (const uint32_t seed : test::walkSeeds(1, 200)) {

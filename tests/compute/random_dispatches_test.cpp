@@ -374,7 +374,7 @@ protected:
         return pieces;
     }
 
-    /// So that they change buffers all the time.
+    /// Makes the pools' buffers so small that encoders change them all the time.
     void useTinyPools() {
         for (const Pool pool : {Pool::ComputeStream, Pool::StateLoad, Pool::ComputeState, Pool::Arguments}) {
             travikControl().poolBufferSize[toUnderlying(pool)] = 8192;

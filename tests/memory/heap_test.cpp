@@ -106,7 +106,7 @@ TEST_F(HeapTest, FreedBlocksThatTouchServeALargerRequest) {
     EXPECT_EQ(allocations.count(), 0u);
 }
 
-/// As a program does that reloads its shaders for days.
+/// An application may reload its shaders for days.
 TEST_F(HeapTest, ReplacingBlocksAtRandomTakesNoMoreChunks) {
     for (Heap* heap : {&heaps.generic, &heaps.code, &heaps.intersectionFunctionTables}) {
         std::mt19937 random(1);

@@ -27,7 +27,7 @@ protected:
             firstCommand = std::min(firstCommand, command), lastCommand = command;
         }
     };
-    /// Between the works before `position` of the first stages, and those from there on of the others.
+    /// The works from index `position` on, of the stages `before`, wait for those below it, of the stages `after`.
     struct Order {
         size_t position;
         NYQStages after, before;

@@ -191,7 +191,7 @@ TEST(Hold, ThreadsMayLetGoWhileTheOwnerDoes) {
     EXPECT_EQ(gone, 2000);
 }
 
-/// In any order, also when the others have just let go of the last reference.
+/// Threads take and drop references in any order, also when the others have just dropped their last.
 TEST(Hold, ThreadsMayReferToWhatTheyHold) {
     std::array<std::atomic<int>, 1000> gone{};
     std::array<std::array<Ref<Held>, gone.size()>, 4> owned;

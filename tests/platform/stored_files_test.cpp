@@ -21,7 +21,7 @@ protected:
     StoredFiles() { fs::create_directories(folder); }
     ~StoredFiles() override { fs::remove_all(folder); }
 
-    /// With one program of that many bytes.
+    /// Saves an archive with one program of `size` bytes.
     static bool save(const fs::path& path, size_t size) {
         ProgramStore store(ProgramStore::Kind::BinaryArchive);
         store.add({.identifier = {1}}, {makeData(std::vector<uint8_t>(size, 7))});

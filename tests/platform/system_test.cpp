@@ -210,7 +210,7 @@ TEST(LongWait, IsToldOnceWhenSeenForTheSecondTime) {
     EXPECT_THAT(look(), IsEmpty());
 }
 
-/// Its fractions may have a comma.
+/// The locale may write fractions with a comma, but what the driver formats has a point.
 TEST(Log, LeavesTheApplicationsLocaleInPlace) {
     uselocale(LC_GLOBAL_LOCALE);
     EXPECT_EQ(format("%.1f", 0.5), "0.5");

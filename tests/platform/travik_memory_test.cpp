@@ -142,7 +142,7 @@ TEST_F(TravikMemoryTest, ScatteredSmallAllocationsLeaveRoomForLargeOnes) {
     }
 }
 
-/// Beside a plain map of what is taken.
+/// A plain map of what is taken tells where there must be room.
 TEST(RangeAllocator, FindsRoomWhereverThereIsSome) {
     constexpr uint64_t kStart = 1000, kSize = 600;
     using enum RangeAllocator::Packing;
@@ -217,7 +217,7 @@ TEST_F(TravikMemoryTest, LargeMemoryIsZeroedWhoeverHadItBefore) {
     }
 }
 
-/// As an application needs it that makes its render targets anew for each frame, or uploads through new buffers.
+/// Applications may make their render targets anew for each frame, or upload through new buffers.
 TEST_F(TravikMemoryTest, LargeMemoryOfAboutTheSameSizeIsNotTakenFromTheHostAgain) {
     travikControl().fillFreshMemory = false;
     TravikMapMemory(uint64_t{1} << 60);  // The host may once have had none to give.

@@ -17,7 +17,7 @@
 
 static std::atomic<int> mallocTrims = 0;
 
-/// In place of the C library's.
+/// Stands in for the C library's function, and counts the calls.
 int malloc_trim(size_t) noexcept {
     ++mallocTrims;
     return 0;

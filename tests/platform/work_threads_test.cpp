@@ -52,7 +52,7 @@ TEST(WorkThreads, TakeThePlaceOfThoseThatWait) {
     }
 }
 
-/// Or else a frame would wait until a program has loaded.
+/// If handlers of requests took all threads, a frame would wait until a program has loaded.
 TEST(WorkThreads, ForQueuesAreNotTakenByHandlersOfRequests) {
     std::atomic<int> begun = 0;
     int begunBefore = 0;

@@ -69,7 +69,7 @@ struct PipelineWork {
     // The command.
     ZQVRenderCommandRec render{};
     ZQVComputeCommandRec compute{};
-    // Of the pass that has the same draw or dispatch from an indirect command. `differencesOf` leaves them out.
+    // The same for a draw or dispatch that comes from an indirect command. `differencesOf` leaves these out.
     ZQVRenderCommandRec renderOfCommand{};
     ZQVComputeCommandRec computeOfCommand{};
 
@@ -91,7 +91,7 @@ struct PipelineWork {
     EncoderSettings settings;  ///< Only of a pipeline that is made without a draw.
     PipelineAnswers answers;
 
-    /// Where the words of `indirect` are for the direct draw.
+    /// The words of the direct draw, in the order of `indirect`.
     SharedDrawWords direct() const {
         return {fragments.control,
                 fragments.passMask,
@@ -223,7 +223,7 @@ public:
         return run(descriptor);
     }
 
-    /// For the plain pass, and for indirect commands where the kind allows it.
+    /// A descriptor for the plain pass, and for indirect commands where the kind allows it.
     template <class Descriptor>
     static Descriptor withTarget() {
         Descriptor descriptor;

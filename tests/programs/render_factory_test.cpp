@@ -41,7 +41,7 @@ protected:
         return outcome();
     }
 
-    /// Of a pipeline in which only the function of that stage has the fields.
+    /// The outcome for a pipeline in which only the function of that stage has the fields.
     std::string outcomeWith(std::string_view stage, Fields fields, bool indirectly = false) {
         const auto of = [&](auto descriptor) { return outcomeOf(indirectly ? indirect(descriptor) : descriptor); };
         return stage == "Vertex"     ? of(render(fields))

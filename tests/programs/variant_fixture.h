@@ -36,7 +36,7 @@ protected:
         return std::unique_ptr<Variant>(static_cast<Variant*>(kind->make(core, reply, options).release()));
     }
 
-    /// To the end of the allocation; empty where nothing is mapped.
+    /// The memory from there to the end of its allocation. Empty where nothing is mapped.
     std::span<const uint8_t> bytesAt(GpuAddress address) {
         const std::optional<TravikMappedRange> range = core.deviceRef.addressSpace().resolve(address);
         return range ? std::span<const uint8_t>(range->bytes, range->size) : std::span<const uint8_t>();

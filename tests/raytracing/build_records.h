@@ -30,7 +30,7 @@ public:
           structure(built),
           addresses(layout.allocator, built.gpuAddress(), scratchBuffer, 0) {}
 
-    /// Of a small or a medium build.
+    /// The record of a small or a medium build.
     Fields bottomUp() const {
         const auto& s = std::get<PLOCScratchInfo>(layout.scratch);
         const bool isSmall = d.builderKind == BVHBuilderKind::Small;
@@ -170,7 +170,7 @@ public:
                 {86, 512, 2}};
     }
 
-    /// Of a build whose tree is encoded level by level.
+    /// The record of a build whose tree is encoded level by level.
     Fields narrow() const {
         const auto& s = topDown();
         Fields fields{{0, structure.gpuAddress(), 8},
@@ -208,7 +208,7 @@ public:
         return fields;
     }
 
-    /// Of a build whose binary tree is regrouped.
+    /// The record of a build whose binary tree is regrouped.
     Fields wide() const {
         const auto& s = topDown();
         Fields fields{{0, structure.gpuAddress(), 8},
@@ -270,7 +270,7 @@ public:
         return fields;
     }
 
-    /// Of compressed leaves, which only triangles have.
+    /// The number of blocks of compressed leaves, which only triangles have.
     uint64_t leafBlocks() const {
         if (!d.hasTriangleLeaves()) {
             return 0;

@@ -55,7 +55,7 @@ protected:
         test::BuilderLaunches launches;
     };
 
-    /// Of a command's outline. Each kernel finds what the one before it has written.
+    /// Matches the outline of a command that has a barrier between any two launches.
     static auto runsInOrder() { return testing::Not(testing::ContainsRegex("[LI][^B]*[LI]")); }
 
     Pass decode(const Commands& commands) {

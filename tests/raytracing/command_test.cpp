@@ -186,7 +186,7 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
     EXPECT_FALSE(pass.all(124).empty() || pass.all(73).empty());
 }
 
-/// By that the kernel orders later work behind a command.
+/// The kernel goes by these lists when it orders later work behind a command.
 TEST_F(BuilderCommands, ListWhatTheyReadAndWhatTheyWrite) {
     NYQAccelerationStructure &from = newStructure(), &to = newStructure();
     NYQBuffer& memory = *newBuffer();

@@ -85,7 +85,7 @@ protected:
         expectShapes(pass);
         return pass;
     }
-    /// In place, or into another structure.
+    /// Refits the structure in place, or into another one.
     template <class Memory>
     Pass refit(const Descriptor& descriptor, NYQAccelerationStructureRefitOptions options) {
         NYQAccelerationStructure* const destination =

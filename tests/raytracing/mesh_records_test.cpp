@@ -166,7 +166,7 @@ protected:
     std::array<float, 2> times{};
     std::array<NYQMotionBorderMode, 2> borders{};
     uint32_t count = 0;  ///< Of the geometry's primitives.
-    // Of the geometries so far.
+    // What the geometries so far have and add up to.
     std::vector<ExpectedRecord> expected;
     bool isUniform = true;
     bool isIndexed = true;

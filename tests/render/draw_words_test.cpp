@@ -135,7 +135,7 @@ std::vector<Setter<AnyEncoder>> setters() {
         {[](To encoder) { encoder.setDepthBias(0, 2, 0.5f); },
          "bias[0]=0 bias[1]=40000000 bias[2]=3F000000 tests[1]=30200"},
         {[](To encoder) { encoder.setDepthBias(0, 0, 2); }, ""},
-        // Which lifts the lines above the surface that they lie on.
+        // The bias lifts the lines above the surface that they lie on.
         {[](To encoder) {
              encoder.setTriangleFillMode(NYQTriangleFillMode::Lines);
              encoder.setDepthBias(2, 0, 0);
@@ -191,7 +191,7 @@ std::vector<Setter<AnyEncoder>> setters() {
     return all;
 }
 
-/// Without the registers of programs.
+/// Leaves out the registers of programs.
 std::string stateIn(const std::string& changes) {
     std::istringstream words(changes);
     std::string text;

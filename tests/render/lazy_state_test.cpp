@@ -555,7 +555,7 @@ protected:
                : step.work == kIndexed ? NYQRegion{{40, 3}, {30, 40}}
                                        : NYQRegion{{5, 33}, {200, 10}};  // Beyond the edge.
     }
-    /// Of the indexed form, which alone names one.
+    /// The layer that the indexed form of the call names. The other forms name none.
     uint32_t dispatchedLayer(const Step& step) const { return step.variation % layers; }
 
     /// The one that a setting is for, if it is not for all.
@@ -671,7 +671,7 @@ protected:
         DepthRange depth;
     };
 
-    /// As the model has it. A scissor that is set alone serves all viewports, and depth is clamped to the viewport's.
+    /// What the model allows. A scissor that is set alone serves all viewports, and depth is clamped to the viewport's.
     Clip clipOf(const Model& model, uint32_t entry) const {
         const uint32_t index = entry / layerCount();
         const NYQViewport viewport = viewportsOf(model)[index];
@@ -693,7 +693,7 @@ protected:
         return {intersectionOf(toTarget(screen, entry % layerCount()), kTarget), depth};
     }
 
-    /// As a draw finds it: the tiles that its token names, cut by its scissor if that is tested.
+    /// What a draw finds: the tiles that its token names, cut by its scissor if that is tested.
     static Clip clipOf(const KernelCommand& command, const RenderStep& draw, uint32_t entry) {
         const Words& token = draw.state->recordWords(draw.state->kRasterToken);
         const auto pixelsOf = [](uint32_t word) {
@@ -1032,7 +1032,7 @@ protected:
             }
         }
         if (step.pipeline() == kTiles && step.work < kInheriting) {
-            // Of the program that covers the tiles.
+            // Registers of the program that covers the tiles.
             constexpr uint32_t kFirstTileX = 13, kFirstTileY = 15, kLayerRegister = 17;
             const test::StateLoadTrace registers = registersAt(command, state.vertexProgram());
             if (const auto [x, y, _] = dispatchedRegion(step).origin; !map) {
@@ -1177,7 +1177,7 @@ protected:
     static constexpr uint32_t kScreenHeight = 100;
     static constexpr ClipRect kTarget{0, kWidth, 0, kHeight};
 
-    /// With settings that the newer encoder lacks.
+    /// Whether the steps have settings that the newer encoder lacks.
     const bool servesOtherInterface = GetParam() % 6 == 0;
     const uint32_t layers = GetParam() % 4 < 2 ? 3 : 1;
     const uint32_t samples = GetParam() % 5 == 4 ? 4 : 1;

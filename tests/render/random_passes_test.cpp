@@ -543,7 +543,7 @@ private:
     const Ref<NYQ4ArgumentTable> table_ = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr);
     const Ref<NYQResidencySet> resident_ = device->newResidencySetWithDescriptor({});
 
-    // Of the current pass.
+    // What the current pass has.
     std::array<Attachment, kAttachmentCount> attachments_;
     /// The resolve targets that a classic encoder is told of only while the pass runs.
     std::array<Ref<NYQTexture>, kAttachmentCount> lateTargets_;

@@ -90,7 +90,7 @@ public:
         return attachment.texture ? attachment.texture->pixelFormat() : NYQPixelFormat::Invalid;
     }
 
-    /// With the formats and the sample count of the pass's attachments.
+    /// A pipeline with the formats and the sample count of the pass's attachments.
     Pipeline pipelineFor(const NYQRenderPassDescriptor& pass, Fields vertex = "", Fields fragment = "") {
         NYQRenderPipelineDescriptor descriptor =
             withSamples(FramebufferDriverConfig(pass, 0).compilerConfig.rasterSampleCount);
@@ -113,7 +113,7 @@ public:
         return made(device->newRenderPipelineStateWithMeshDescriptor(descriptor, &error));
     }
 
-    /// In an allocation of its own, so that a resource list tells it from others.
+    /// A buffer in an allocation of its own, so that a resource list tells it from others.
     Ref<NYQBuffer> newBuffer(uint64_t length = 1 << 20) { return device->newBufferWithLength(length); }
 
     /// One cleared and stored attachment of kSize x kSize.

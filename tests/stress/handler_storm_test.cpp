@@ -64,7 +64,7 @@ private:
         return std::exchange(objects[index], std::move(object));
     }
 
-    /// Of work on that queue; whatever waits for nothing else may be waited for.
+    /// The handlers of work on that queue call this. See `kGatedQueues` for the work that they may wait for.
     void handle(size_t queue) {
         ++handled_;
         Dice dice(nextSeed_++);

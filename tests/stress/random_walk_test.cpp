@@ -62,7 +62,7 @@ TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) 
     std::fprintf(stderr, "%lu steps\n", steps);
 }
 
-/// Of many encoders, with pools that grow all the time and lists that fill up.
+/// The blits come from many encoders, whose pools grow all the time and whose lists fill up.
 TEST(RandomWalk, BlitsWriteWhatTheyPromise) {
     constexpr uint32_t kScenes = 40, kSteps = 20;
     for (const uint32_t seed : walkSeeds(1, 6)) {

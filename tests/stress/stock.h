@@ -81,7 +81,7 @@ struct FormatShape {
     uint32_t blockBytes;
     uint32_t blockSide = 1;
 };
-/// Of the formats that the stock uses. For a combined format, of its depth.
+/// Knows the formats that the stock uses. For a combined format, gives the shape of its depth.
 FormatShape shapeOf(NYQPixelFormat format);
 
 /// A function, with the slots that it reads. Buffers are in the order of their registers.
@@ -190,11 +190,11 @@ public:
 
     // Resources.
     Ref<NYQBuffer> buffer(uint64_t leastBytes = kLeastBufferBytes);
-    /// Of some GiB, of which nobody touches much.
+    /// A buffer of some GiB, of which nobody touches much.
     Ref<NYQBuffer> vastBuffer();
     Ref<NYQHeap> heap(NYQHeapType type, uint64_t room = 0);
     Ref<NYQTexture> texture();
-    /// Of the same shape, in memory of its own, and perhaps stored in another way.
+    /// A texture of the same shape, in memory of its own, and perhaps stored in another way.
     Ref<NYQTexture> newTextureLike(const NYQTexture& texture);
     SparseTexture sparseTexture(NYQHeapType heapType);
     Ref<NYQBuffer> sparseBuffer();

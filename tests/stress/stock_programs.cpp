@@ -520,7 +520,6 @@ IndirectCommands<RenderPipeline> Stock::renderCommands(const Attachments& attach
         const NYQIndirectCommandType types = kind == PipelineKind::Mesh ? NYQIndirectCommandTypesOfMeshes
                                              : kind == PipelineKind::Patch
                                                  ? NYQIndirectCommandTypesOfPatches
-
                                                  : NYQIndirectCommandTypeDraw | NYQIndirectCommandTypeDrawIndexed;
         const auto commands = newCommands(types, renderPipeline(attachments, kind, true));
         const NYQBuffer* data = commands.data.get();

@@ -41,7 +41,7 @@ struct ExpectedBlits {
     bool areComparable = true;
 };
 
-/// Of the compute encoders whose calls are noted.
+/// The label of the compute encoders whose calls are noted.
 inline constexpr char kComputeLabel[] = "compute";
 
 /// What the submissions of one commit must hold between them.

@@ -124,7 +124,7 @@ private:
 /// What is bound to one stage, and the calls that change it. Like the driver's slots, it holds no object.
 class Bindings {
 public:
-    /// In the classic generation.
+    /// The classic generation's calls.
     struct Setters {
         std::function<void(NYQBuffer*, uint64_t offset, uint32_t slot)> buffer;
         std::function<void(uint64_t offset, uint32_t slot)> offset;

@@ -174,7 +174,7 @@ private:
     Encoder& encoder_;
 };
 
-/// Of level 0 of the stock's sparse textures.
+/// Tiles of level 0 that each of the stock's sparse textures has.
 NYQRegion anyTiles(Dice& dice) {
     return {{dice.below(4), dice.below(4), 0}, {dice.upTo(4), dice.upTo(4), 1}};
 }

@@ -114,7 +114,7 @@ private:
         noteDispatch(mark);
     }
 
-    /// Where nothing else reads its sizes, so that they tell which dispatch it is.
+    /// A place for the sizes of one indirect dispatch. Nothing else reads them, so it tells which dispatch it is.
     std::pair<NYQBuffer*, uint64_t> newSizes() {
         constexpr uint64_t kBytes = 4096, kRecordBytes = 24;
         auto& [buffer, end] = recording_.indirectSizes;

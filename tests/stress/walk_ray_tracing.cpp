@@ -29,7 +29,7 @@ private:
     using Range = typename Memory::Range;
 
     Range range(uint64_t bytes = Stock::kLeastBufferBytes) { return rangeOf(recording_.use(stock_.buffer(bytes))); }
-    /// Of a call that will be refused.
+    /// Memory for a call that will be refused.
     Range unusedRange() { return rangeOf(recording_.hold(stock_.buffer())); }
 
     static Range rangeOf(NYQBuffer* buffer) {

@@ -200,7 +200,7 @@ private:
         return work;
     }
 
-    /// For a call that may be refused, or have nothing to do.
+    /// Binds the same for a call that need not list it, as it may be refused or have nothing to do.
     ExpectedWork bindUnlisted(const RenderPipeline& pipeline) {
         ExpectedWork work;
         for (uint32_t stage = 0; stage < RenderPipeline::kStageCount; ++stage) {

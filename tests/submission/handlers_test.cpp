@@ -245,7 +245,7 @@ TEST_F(Handlers, HoldUpNoMemoryOfTheDriversOwn) {
     sys::waitUntilIdle();
 }
 
-/// By means of the application's, which the driver knows nothing of.
+/// The handlers wait by means of the application's own, of which the driver knows nothing.
 TEST_P(HandlersOfEither, OfAnyNumberOfQueuesWaitForOneAnother) {
     const auto count = static_cast<int>(8 * std::max(std::thread::hardware_concurrency(), 1U));
     std::latch missing(count);

@@ -48,7 +48,7 @@ private:
     static constexpr size_t kQueues = 4;
     static constexpr size_t kDevicesSet = SIZE_MAX;
 
-    /// Of a command buffer or a queue: to wait for an event, to signal it, or to complete a commit.
+    /// What a command buffer or a queue is to do: wait for an event, signal it, or complete a commit.
     struct Operation {
         enum Kind { Wait, Signal, Complete } kind;
         size_t event = 0;

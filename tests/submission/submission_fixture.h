@@ -90,7 +90,7 @@ protected:
         return submit(bracketed, std::move(commandBuffer)).back();
     }
 
-    /// With an allocation of its own, so that it touches no other.
+    /// A buffer with an allocation of its own, so that it touches no other.
     Ref<ZQVBuffer> newBuffer(uint64_t length) {
         return buffers.emplace_back(ZQVBuffer::newTableBuffer(core.deviceRef, TravikResourceArgs::linear(length, 0)));
     }

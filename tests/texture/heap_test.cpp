@@ -66,7 +66,7 @@ protected:
         uint64_t offset = 0;
     };
 
-    /// Of any kind, in either form of its call.
+    /// Makes a resource of any kind, with or without an offset.
     Piece make(test::Dice& dice, NYQHeap& heap, auto... offset) {
         Piece piece;
         const uint64_t length = dice.upTo(20000);
