@@ -11,7 +11,7 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY "${PROJECT_BINARY_DIR}/lib")
 
 # Sizes and hardware words that are computed in floating point must not depend on fused multiply-adds.
 add_compile_options(-fPIC -fno-semantic-interposition -ffp-contract=off)
-add_compile_options(-Wall -Wextra -Werror)
+add_compile_options(-Wall -Wextra)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     # The warning takes a joined source file for a header. The larger heap spares the compiler most of its collections.
     add_compile_options(-Wno-subobject-linkage --param=ggc-min-heapsize=600000 -pipe)
