@@ -1,4 +1,4 @@
-# Every dependency is a Debian package; scripts/setup installs them.
+# Every dependency is a Debian package; scripts/setup installs them. NOTICE names those that end up in the libraries.
 
 find_package(Threads REQUIRED)
 # Linked in, as a process has only one library of that name, which may be the application's.

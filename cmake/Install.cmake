@@ -29,6 +29,7 @@ install(FILES "${PROJECT_BINARY_DIR}/NyxelConfig.cmake" "${PROJECT_BINARY_DIR}/N
 
 # The files lie to one another as in the repository, so that the links in the pages hold.
 foreach(file
+    NOTICE
     docs/function-descriptions.md
     docs/using.md
     src/hardware/shader/zqvs_program_bindings.h
