@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <tuple>
 
 #include "platform/system/per_thread.h"
 #include "support/zqvs_base.h"
@@ -47,7 +48,7 @@ public:
         } else {
             object = new (block.get()) T(std::forward<Arguments>(arguments)...);
         }
-        block.release();
+        std::ignore = block.release();
         return Pooled<T>(object, {this});
     }
 

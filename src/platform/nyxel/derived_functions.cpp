@@ -72,7 +72,7 @@ Ref<NYQFunction> _NYQLibrary::newFunctionWithDescriptor(const NYQFunctionDescrip
     if (!consultArchives(specialized, descriptor.binaryArchives, failOnMiss, destinationArchive, error)) {
         return nullptr;
     }
-    const Ref<NYQFunction> function = holdingDevice(makeRef<_NYQFunction>(device(), std::move(specialized)));
+    Ref<NYQFunction> function = holdingDevice(makeRef<_NYQFunction>(device(), std::move(specialized)));
     if (device() && descriptor.options & NYQFunctionDescriptor::kCompileToBinary) {
         NYQFunctionDescriptor binary = descriptor;
         if (destinationArchive) {
