@@ -207,8 +207,7 @@ TEST_F(SparseMappingTest, MipmapsAreFilteredAsColours) {
                 ElementsAre(ElementsAre(2, 2, 1), ElementsAre(2, 65 / 32.f, 1), ElementsAre(125 / 62.f, 2, 1),
                             ElementsAre(2, 2, 1), ElementsAre(31 / 15.f, 2, 1), ElementsAre(15 / 7.f, 2, 1),
                             ElementsAre(7 / 3.f, 2, 1), ElementsAre(3, 1, 1)));
-    EXPECT_THAT(each(blits, [](const DecodedBlit& blit) { return BlitComputeKey::kFilters.get(blit.key); }),
-                testing::Each(1));
+    EXPECT_THAT(each(blits, &DecodedBlit::key), testing::Each(0x1060000));
 }
 
 TEST_F(SparseMappingTest, EachPieceOfWorkIsTraced) {

@@ -228,6 +228,27 @@ TEST_F(TextureBlitTest, ARegionIsCopiedInBlocksAndByDepthSlice) {
     EXPECT_EQ(addressIn(slots[3].readDescriptor), impl(from).gpuAddress());
 }
 
+TEST_F(TextureBlitTest, KeysTellTheCompilerWhatAProgramMustDo) {
+    const auto plain = newTexture(plainTexture(RGBA8, 64, 64)), compressed = newTexture(compressedTexture(64, 64));
+    const auto multisampled = newMultisampled(RGBA8, 4, true);
+    const auto array = newArray(plainTexture(RGBA8, 48, 64, true), 2);
+    const auto volume = newVolume(plainTexture(RGBA8, 2, 2, true), 2);
+    constexpr NYQSize kSize{12, 12, 1};
+    const std::pair<std::function<void(NYQBlitCommandEncoder&)>, uint32_t> cases[] = {
+        {[&](auto& e) { e.copyFromBuffer(buffer.get(), 0, 100, 0, kSize, plain.get(), 0, 0, {}); }, 0x1030301},
+        {[&](auto& e) { e.copyFromTexture(plain.get(), 0, 0, {4, 0, 0}, kSize, buffer.get(), 0, 100, 0); }, 0x1038304},
+        {[&](auto& e) { e.copyFromTexture(plain.get(), 0, 0, {}, kSize, compressed.get(), 0, 0, {}); }, 0x10B0000},
+        {[&](auto& e) { e.fillTexture(plain.get(), 0, 0, {{}, kSize}, "a", 1); }, 0x1010302},
+        {[&](auto& e) { e.copyFromTexture(multisampled.get(), 0, 0, {4, 0, 0}, kSize, buffer.get(), 4, 256, 0); },
+         0x3001458},
+        {[&](auto& e) { e.generateMipmapsForTexture(array.get()); }, 0x40015},
+        {[&](auto& e) { e.generateMipmapsForTexture(volume.get()); }, 0x110},
+    };
+    for (const auto& [encode, key] : cases) {
+        EXPECT_THAT(each(classic(encode), &DecodedBlit::key), ElementsAre(key));
+    }
+}
+
 TEST_F(TextureBlitTest, AChromaPlaneIsCopiedAtItsOwnSize) {
     for (const auto& [format, across, down] :
          {std::tuple(YCBCR8_420_2PLANE, 2u, 2u), {YCBCR8_422_2PLANE, 2, 1}, {YCBCR8_444_2PLANE, 1, 1}}) {

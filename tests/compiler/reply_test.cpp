@@ -148,7 +148,8 @@ TEST(CompilerReply, RefusesDamagedRecords) {
         {"relocation on no LDIMM", [](Records r) { r.relocation(0).offset = 0; }},
         {"relocation on a short LDIMM", [](Records r) { r.image[r.section(0).fileOffset + 13] &= 0x7F; }},
         {"call on no BL", [](Records r) { ImageRelocation::kType.set(r.relocation(0).info, RelocationType::Call); }},
-        {"relocation's section", [](Records r) { ImageRelocation::kTarget.set(r.relocation(0).info, 99); }},
+        {"relative address on no BL", [](Records r) { r.relocation(0).info = 0x09000001; }},
+        {"relocation's section", [](Records r) { r.relocation(0).info = 0x30000008; }},
         {"relocation's symbol", [](Records r) { ImageRelocation::kTarget.set(r.relocation(kData).info, 99); }},
         {"relocation past the data", [](Records r) { r.relocation(kData).offset = 9; }},
     };

@@ -43,6 +43,8 @@ TEST_F(RateMapTest, TileSamplesGiveTheirTables) {
     EXPECT_EQ(tables.positions[0][1].word, 0x00100001u);
     EXPECT_EQ(tables.tiles[0][1].word, 0x00100000u);
     EXPECT_EQ(uneven->getImpl().parameters().forwardHorizontal[0][2].word, 2341u << 8 | 255);
+    // With a second tile of 32 pixels, its start and its midpoint are in the same screen tile.
+    EXPECT_EQ(newMap(perTile(72, {0.8f, 1}))->getImpl().gpuTables().positions[0][1].word, 0x30100001u);
 }
 
 TEST_F(RateMapTest, TheLargestMapAtFullRateIsTheIdentityInEveryTable) {

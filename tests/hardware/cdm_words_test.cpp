@@ -28,6 +28,13 @@ TEST(CdmWords, SingleWords) {
     const auto make = LaunchDistributionWord::make;
     EXPECT_EQ((Words{make(0, 0), make(1, 0), make(2, 0), make(3, 2), make(3, 5)}),
               (Words{0x40000001, 0x40000029, 0x40000031, 0x40000036, 0x40000030}));
+
+    using enum eZQVCompareFunction;
+    Words jumps;
+    for (const auto condition : {Greater, GreaterEqual, NotEqual, Equal, Less, LessEqual}) {
+        jumps.push_back(written([&](uint32_t* out) { return writeJumpUnless(out, condition, 0, 0); })[0]);
+    }
+    EXPECT_EQ(jumps, (Words{0x2E0000DE, 0x2D0000DE, 0x2C0000DE, 0x2B0000DE, 0x2A0000DE, 0x290000DE}));
 }
 
 TEST(CdmWords, LaunchForms) {

@@ -29,6 +29,7 @@ TEST(Instructions, LoadImmediateTakesItsShortestForm) {
         {{.imm = 128}, "04 80 02 00 02 00 00 00"},
         {{.reg = 1}, "04 80 06 00 00 00 00 00"},
         {{.imm = 0xFFFFFFFF}, "04 FF 02 FE 1E 0C FF 0F"},
+        {{.imm = 0x12345678}, "04 F8 02 12 18 08 A2 01"},
         {{.file = 3}, "04 80 03 00 00 00 00 00 40 00"},
         {{.file = 4}, "04 80 03 00 00 00 00 00 20 E0"},
         {{.file = 5}, "04 80 23 00 00 00 00 00 40 E0"},
@@ -66,12 +67,20 @@ TEST(Instructions, OthersHaveTheirKnownEncodings) {
         {encoded(ZQVUvraInstruction_SETPROFILECTL_0{}), "F7 03 2A 01"},
         {encoded(ZQVUvraInstruction_SETPROFILECTL_0{.mode = 3, .suppress = true}), "F7 03 00 00"},
         {encoded(ZQVUvraInstruction_RLD_1{.file = 3}), "04 80 01 00 00 00 00 00"},
+        {encoded(MemoryLoadInstruction{.baseSize = kSize32, .waitClass = 1}),
+         "67 20 00 00 00 00 00 00 00 00 00 00 06 00"},
+        {encoded(MemoryLoadInstruction{.space = MemoryLoadInstruction::Space::ShaderConstants,
+                                       .baseSize = kSize32,
+                                       .waitClass = 3,
+                                       .lastUseOfBase = true}),
+         "5F 82 00 00 00 00 00 00 00 00 00 00 26 00"},
         {encoded(SpecLM{}), "77 00 2A 41 00 00 00 00"},
         {encoded(SpecLM{.imageBlock = {1, 10}}), "77 00 00 00 00 00 00 00"},
         {encoded(SpecLM{}.setLocalMemory(0x4001).setImageBlock(1, 4, 24, 32)), "77 00 AA 42 CB 01 01 00"},
         {encoded(SpecLM{}.setLocalMemory(0x10000)), "77 00 2A 41 80 00 00 00"},
         {encoded(copy), "23 85 01 08"},
         {encoded(waitingCopy), "23 84 07 00 8A A0 00 00 00 00"},
+        {encoded(COPY{.src = 0x85, .dst = 0x52B4, .dstFile = 4, .dstWaitClass = 2}), "AB 05 47 00 2A 11 08 08 08 10"},
         {encoded(COPY{.dst = 512}), "none"},
         {encoded(TrailerInstruction{0x2AB}), "07 02 54 AB 02 00"},
         {encoded(kCoreEntryAddressInstruction), "9F 11 54 00 02 00 08 A8 10 05"},
@@ -174,6 +183,10 @@ TEST(IndirectPrologue, LoadsItsBuffersAndKeepsAFixedSize) {
     };
     const SpecLM spec;
     EXPECT_EQ(emit(Common::ABI::WithCall, {}, nullptr, kNoContinuation), 38);
+    EXPECT_EQ(
+        hexBytes({bytes, 38}),
+        "AC 83 11 07 00 00 00 00 BC 00 B4 84 01 07 00 00 00 00 0F 12 54 14 4C 00 0F 06 54 02 00 00 06 00 06 00 06 00 "
+        "06 00");
     EXPECT_EQ(emit(Common::ABI::WithCall, {0x1'00001000, 0, 0x2000, 0x3000}, &spec, kNoContinuation), 106);
     EXPECT_TRUE(test::traceStateLoad({bytes, 106}).localMemory);
 
@@ -217,16 +230,16 @@ TEST_F(GlobalProfileProgram, EveryCoreBranchesToTheKernelsSetting) {
 TEST_F(GlobalProfileProgram, UpdatesRewriteWholeEntriesAndNoOthers) {
     std::memset(program_, 0xEE, sizeof program_);
     const std::string untouched = entry(0, 0);
-    reading({.branchMasks = {0, 0b100}, .settings = 0x0F05}).emitGlobalConfigurationUpdate(false, program_);
+    reading({.branchMasks = {0, 0b100}, .settings = 0x0A05}).emitGlobalConfigurationUpdate(false, program_);
     EXPECT_EQ(entry(1, 2), untouched);
     EXPECT_EQ(entry(1, 3), "F7 03 2A 02 8F 02 54 01 06 00 06 00 06 00 06 00");
     EXPECT_EQ(entry(1, 4), untouched);
 
-    const USCProfileControlGen1 split = reading({.branchMasks = {0, 0b100}, .branchMasksValid = 1, .settings = 0x0F05});
+    const USCProfileControlGen1 split = reading({.branchMasks = {0, 0b100}, .branchMasksValid = 1, .settings = 0x0A05});
     split.emitGlobalConfigurationUpdate(false, program_);
     EXPECT_EQ(entry(0, 2), untouched);
     EXPECT_EQ(entry(1, 2), "0F 00 54 20 00 00 00 00 00 00 06 00 06 00 06 00");
-    EXPECT_EQ(entry(0, 4), "F7 03 AA 07 8F 02 54 01 06 00 06 00 06 00 06 00");
+    EXPECT_EQ(entry(0, 4), "F7 03 AA 04 8F 02 54 01 06 00 06 00 06 00 06 00");
 
     split.atomicWriteBranchBlocks(split.masks(), program_, true);
     EXPECT_EQ(entry(1, 2), "0F 00 54 10 00 00 00 00 00 00 06 00 06 00 06 00");

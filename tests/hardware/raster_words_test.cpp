@@ -1,3 +1,4 @@
+#include "hardware/blit/zqvs_blit_primitive.h"
 #include "hardware/raster/zqvs_primitive_block.h"
 #include "hardware/raster/zqvs_raster_token.h"
 #include "hardware/texture/zqvs_clear_color.h"
@@ -60,6 +61,18 @@ TEST(PrimitiveBlock, FollowsItsVaryingsAndNamesASecondPage) {
     const auto across = block.emit(nullptr, 0x123407FE0, rest);
     EXPECT_EQ(across.control, 0x82232Eu);
     EXPECT_EQ(across.location, uint64_t{0x681} << 51 | 0x123407FEC / 4);
+}
+
+TEST(PrimitiveBlock, BlitsHaveLiteralStateWords) {
+    std::array<uint32_t, 47> words;
+    auto* bytes = reinterpret_cast<uint8_t*>(words.data());
+    // The state words follow the varyings, the padding and the five words of the fragment program.
+    BlitPrimitive::rectangle({}, {}).emit(bytes, 0, {}, 0, false);
+    EXPECT_THAT(std::span(words).subspan(28, 7),
+                ElementsAre(0x00040200, 0x07200F00, 0x0E000000, 0, 0x00600014, 0x88888888, 0x4388));
+    BlitPrimitive::coveringTriangle(64, 32).emit(bytes, 0, {}, UINT64_MAX, true);
+    EXPECT_THAT(std::span(words).subspan(9, 7),
+                ElementsAre(0xE6E40200, 0x07200F00, 0x0E000000, 0x1FFFF, 0x00200004, 0x88888888, 0x14288));
 }
 
 TEST(ClearColor, IntegersTruncateAndSaturate) {

@@ -17,11 +17,16 @@ uint64_t wordOf(const NYQSamplerDescriptor& descriptor) {
 }
 
 TEST(SamplerWord, FieldsAndTheirLimits) {
-    constexpr auto kRepeat = NYQSamplerAddressMode::Repeat;
-    NYQSamplerDescriptor d{Filter::Linear, Filter::Linear, NYQSamplerMipFilter::Linear, 16, kRepeat, kRepeat, kRepeat};
-    d.lodMaxClamp = 1000;
-    d.lodBias = 0.5f;
-    EXPECT_EQ(wordOf(d), 0x0001078932CE0000u);
+    using enum NYQSamplerAddressMode;
+    NYQSamplerDescriptor d{.magFilter = Filter::Linear,
+                           .mipFilter = NYQSamplerMipFilter::Linear,
+                           .maxAnisotropy = 16,
+                           .sAddressMode = Repeat,
+                           .tAddressMode = MirrorRepeat,
+                           .rAddressMode = ClampToZero,
+                           .lodMaxClamp = 1000,
+                           .lodBias = 0.5f};
+    EXPECT_EQ(wordOf(d), 0x0001079A30CE0000u);
 
     d.normalizedCoordinates = false;
     d.magFilter = Filter::Bicubic;
@@ -29,7 +34,9 @@ TEST(SamplerWord, FieldsAndTheirLimits) {
     d.lodMaxClamp = 2;
     d.lodBias = -20;
     d.compareFunction = NYQCompareFunction(8);
-    EXPECT_EQ(wordOf(d), 0x0020034005020080u);
+    d.borderColor = NYQSamplerBorderColor::OpaqueWhite;
+    d.forceSeamsOnCubemapFiltering = true;
+    EXPECT_EQ(wordOf(d), 0xC020035805020080u);
     EXPECT_EQ(Fields::withQosOverride(bit(54), 7), 0x0F80000000000000u);
 
     const SamplerDescriptor scaling = SamplerDescriptor::unnormalized(Filter::Linear);

@@ -30,8 +30,9 @@ TEST(StageWords, VertexWords) {
 TEST(StageWords, OutputState) {
     const struct {
         uint32_t count, flags, expected;
-    } cases[] = {{20, 0, 0x0003FFFF},   {20, 0x200, 0x000BFFFF}, {31, 0x200, 0x7CFBFFFF}, {200, 0x200, 0x7CFBFFFF},
-                 {8, 0x03, 0x001800FF}, {8, 0x3C, 0x0F0000FF},   {8, 0x23C, 0x030000FF},  {0, 0x81, 0x000C0000}};
+    } cases[] = {{20, 0, 0x0003FFFF},      {20, 0x200, 0x000BFFFF}, {31, 0x200, 0x7CFBFFFF},
+                 {200, 0x200, 0x7CFBFFFF}, {8, 0x03, 0x001800FF},   {8, 0x3C, 0x0F0000FF},
+                 {8, 0x23C, 0x030000FF},   {0, 0x81, 0x000C0000},   {8, 0x14, 0x050000FF}};
     for (const auto& [count, flags, expected] : cases) {
         VsStateConfig config;
         config.output_count = count;
@@ -57,6 +58,11 @@ TEST(StageWords, MeshWords) {
     EXPECT_EQ(wordsOf(MeshStageWords::make(config, kSizes, 3, {32, 2, 1})),
               (std::array<uint32_t, 9>{0, 0x90, 0x60000, 0x50, 0, 0x80000002, 0x401020, 0x30005, 0x4003}));
     EXPECT_EQ(MeshSizeWord::make(config), 0x84000402u);
+
+    config.flags = VsStateConfig::kFlag1 | VsStateConfig::kFlag8 | VsStateConfig::kFlag9 | VsStateConfig::kPrimitiveId;
+    const MeshStageWords words = MeshStageWords::make(config, kSizes, 3, {});
+    EXPECT_EQ((std::array{words.control, words.primitives, MeshSizeWord::make(config)}),
+              (std::array{0xD0u, 0x40000002u, 0x60000402u}));
 }
 
 TEST(StageWords, AddressesJoinThePreparedWords) {
@@ -112,6 +118,7 @@ TEST(PassInfo, ControlBits) {
     EXPECT_EQ((FragmentPassProperties{.passKind = 1}.controlBits(state, 0, 1)), 0x0000000144000000u);
     EXPECT_EQ((FragmentPassProperties{.passKind = 2}.controlBits(state, 1, 1)), 0x0000000160000000u);
     EXPECT_EQ((FragmentPassProperties{.passKind = -1}.controlBits(state, 1, 1)), 0x0000000100000000u);
+    EXPECT_EQ((FragmentPassProperties{.two_pass_fb_opa = true}.controlBits(state, 1, 1)), 0x0000000120400000u);
     EXPECT_EQ((FragmentPassProperties{.has_explicit_lib_info = true, .libMask = {5, true}}.controlBits(state, 0, 1)),
               0x0000010520000000u);
     state.state.sampleCountPOT = 1;

@@ -97,6 +97,13 @@ TEST(TextureFormat, TellingRecords) {
     }
 }
 
+TEST(TextureFormat, TenBitFormatsHaveTheirCodes) {
+    const std::map<uint32_t, uint32_t> codes{{643, 32}, {645, 48}, {637, 51}, {630, 52}};
+    for (const auto& [value, code] : codes) {
+        EXPECT_EQ(uint32_t(record(value).readFormat), code) << value;
+    }
+}
+
 TEST(TextureFormat, RawHeaderAndSizeAgreeWithTheCodecClass) {
     for (uint32_t value = 1; value <= 645; ++value) {
         const TextureFormat& format = record(value);

@@ -47,6 +47,7 @@ TEST(TextureWords, RenderTargetsOfEveryShape) {
         {{Order::Twiddled, Cube}, {.renderTargetArrayLength = 6}, same, {kLayered, bit(60) | 5ull << 44}},
         {{Order::Twiddled, Three}, {.depthPlane = 2}, [](auto& s) { s.depth = 8; }, {0x2 ^ 0x5, bit(60) | 5ull << 44}},
         {{Order::Twiddled, Two, Layout::kMultisample}, {}, [](auto& s) { s.sampleCount = 4; }, {bit(56) | (0x2 ^ 0x4)}},
+        {{Order::Twiddled}, {.dithers = true}, same, {bit(52)}},
         {{Order::Twiddled}, {}, [](auto& s) { s.mipmapLevelCount = 11; }, {bit(58), bit(63), 10ull << 48}},
         {{Order::Twiddled}, {}, [](auto& s) { s.sparsePageSize = 256 * KiB; }, {7ull << 60}},
         {{Order::Twiddled}, {}, [](auto& s) { s.metadataAddress = 0x60000; }, {bit(59), bit(63), 0x6000}},
@@ -73,6 +74,11 @@ TEST(TextureWords, PlainSurfaceLeavesTheExtensionEmpty) {
     EXPECT_EQ(ImageReadState(s, {FormatSwizzle::kBGRA}).words, (TextureWords{0x0001FC0FF60A0A22, 0x1234, 0, 0}));
     EXPECT_EQ(PBE(s, {.swizzle = FormatSwizzle::kBGRA, .flipY = true}).words,
               (TextureWords{0x00001FC0FFC60A22, 0x1234, 0, 0}));
+
+    SurfaceFields large = surfaceOf(NYQPixelFormat::RGBA16F, {Order::Twiddled, TextureDimension::Two, Layout::kArray});
+    large.arrayLength = 6;
+    large.mipChainSize = 8 * MiB;
+    EXPECT_EQ(ImageReadState(large, {}).words, (TextureWords{0x0001FC0FF6888C93, 0x4001400000001234, 0, 0}));
 }
 
 TEST(TextureWords, LinearArrayCarriesItsLayerStride) {
@@ -105,6 +111,15 @@ TEST(TextureWords, VideoSurfaceWithMetadata) {
     s.yuvType = eZQVTextureFormatYUVType::YUV444;
     EXPECT_EQ(ImageReadState(s, {}).words[3], 0x01Au);
     EXPECT_EQ(PBE(s, {}).words[3], 0x41Au);
+
+    using enum eZQVColorSpaceConversion;
+    for (const auto& [conversion, word] : {std::pair(StandardVideoRange, 0x00A),
+                                           {StandardFullRange, 0x012},
+                                           {HighDefinitionFullRange, 0x022},
+                                           {WideGamutVideoRange, 0x02A}}) {
+        s.colorSpaceConversion = conversion;
+        EXPECT_EQ(ImageReadState(s, {}).words[3], word);
+    }
 }
 
 TEST(TextureWords, SparseRotatedViewOfACubeArray) {

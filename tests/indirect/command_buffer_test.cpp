@@ -124,17 +124,20 @@ protected:
 };
 
 TEST(IndirectLayout, SectionsLieWhereTheGpuExpectsThem) {
-    const auto [c, computeSize] = layOutComputeCommands(commandsOf(32), 4).value();
-    EXPECT_THAT((std::array{c.buffers.offset, c.driverArguments.offset, c.pipelineResources.offset, c.programs.offset,
-                            c.threadgroupMemory.offset, c.pipelineIdentities.offset, c.dispatchArguments.offset,
-                            c.commandFlags.offset, c.branchOffset}),
-                ElementsAre(320, 384, 1504, 1600, 2368, 2976, 3008, 3136, 106));
-    EXPECT_EQ(computeSize, 3140u);
+    const auto [c, computeSize] = layOutComputeCommands(commandsOf(32, kDynamicStrides), 4).value();
+    EXPECT_THAT((std::bit_cast<std::array<uint32_t, 26>>(c)),
+                ElementsAre(9, 4, 2, 32, 126, 44, 104, 48, 320, 16, 384, 280, 1504, 24, 1664, 192, 2432, 152, 3040, 8,
+                            3072, 32, 3200, 1, 1600, 8));
+    EXPECT_EQ(computeSize, 3204u);
     EXPECT_EQ(layOutComputeCommands(commandsOf(32), 0)->size, 620u);
     const auto inheriting = layOutComputeCommands(commandsOf(64, kInheritBuffers | kDynamicStrides), 4)->record;
     EXPECT_THAT((std::array{inheriting.flags.word, inheriting.buffers.offset, inheriting.buffers.stride,
                             inheriting.driverArguments.offset, inheriting.branchOffset}),
                 ElementsAre(5, 0, 0, 320, 86));
+    constexpr uint32_t kShape = kInheritPipeline | kDynamicStrides;
+    EXPECT_EQ(layOutComputeCommands(commandsOf(64, kShape), 4)->record.flags.word, 11u);
+    const RenderIndirectLayout everyDraw = layOutRenderCommands(commandsOf(kEveryDrawType, kShape), 4)->record;
+    EXPECT_THAT((std::array{everyDraw.flags.word, everyDraw.stageMask}), ElementsAre(10, 27));
 
     NYQIndirectCommandBufferDescriptor descriptor = commandsOf(3);
     descriptor.inheritCullMode = descriptor.inheritViewports = false;
@@ -144,6 +147,19 @@ TEST(IndirectLayout, SectionsLieWhereTheGpuExpectsThem) {
                     r.pipelineIdentities.offset, r.stageMask, uint32_t{r.ownStateMask}}),
         ElementsAre(84, 632, 832, 1216, 2448, 8, 0x410));
     EXPECT_EQ(renderSize, 2480u);
+
+    descriptor.commandTypes = kEveryDrawType;
+    descriptor.supportDynamicAttributeStride = true;
+    descriptor.maxScissorRectCount = 5;
+    descriptor.maxViewportCount = 6;
+    // The whole record, with all sections that a draw of any kind can need.
+    const std::array<uint32_t, 95> everySection{
+        8,    5,    2,   1,    156, 156,  98, 118,  0,   0,    0,   0,     0,   0,     0,   0,    0,   0,    26,  0,
+        3,    156,  126, 31,   4,   156,  98, 4,    20,  72,   108, 380,   112, 1052,  84,  1472, 192, 5672, 8,   2432,
+        192,  5312, 16,  3392, 192, 5392, 24, 4352, 192, 5512, 32,  5712,  152, 6672,  152, 7432, 152, 8592, 152, 6472,
+        40,   8192, 40,  8392, 40,  9352, 40, 9552, 16,  9632, 52,  0,     0,   0,     0,   0,    0,   0,    0,   1040,
+        1541, 9896, 8,   9936, 8,   0,    0,  9976, 16,  0,    0,   10056, 128, 10696, 124};
+    EXPECT_EQ(std::bit_cast<decltype(everySection)>(layOutRenderCommands(descriptor, 5)->record), everySection);
 
     for (const uint64_t count : {uint64_t{1} << 23, uint64_t{1} << 32, UINT64_MAX}) {
         EXPECT_FALSE(layOutComputeCommands(commandsOf(32), count));
@@ -203,6 +219,7 @@ TEST_F(IndirectCommands, DispatchesReadBackUntilTheyAreReset) {
             EXPECT_EQ(command->getPipelineStateUniqueIdentifier(),
                       shape == kInheritPipeline ? 0 : pipeline->uniqueIdentifier());
             EXPECT_EQ(commands->command(1).at(commands->computeLayout().entries).barrier, 0x60001560u);
+            EXPECT_EQ(commands->command(1).at(commands->computeLayout().commandFlags), 1);
 
             command->setKernelBuffer(buffer.get(), uint64_t{5} << 32, 1);
             command->setKernelBuffer(nullptr, 256, 0);

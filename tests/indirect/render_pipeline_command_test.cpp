@@ -85,16 +85,18 @@ TEST_F(CommandPipeline, OnlyTrianglesMergeAndOnlyWhereThePipelineLetsThem) {
 }
 
 TEST_F(CommandPipeline, ATessellationPipelineWithoutAFragmentStage) {
-    const State pipeline = make(indirect(render(kTessellating)));
-    const RenderExecuteIndirectRecord& record = impl(pipeline).executeIndirectRecord();
+    NYQRenderPipelineDescriptor descriptor = render("tessellation: {post_tessellation: 2, patch_type: 1}");
+    descriptor.tessellationFactorStepFunction = 2;
+    descriptor.tessellationFactorFormat = 1;
+    const State pipeline = make(indirect(descriptor));
     const auto factors = device->newBufferWithLength(256);
     command->setRenderPipelineState(*pipeline);
     command->drawPatches({.tessellationFactorBuffer = factors.get(), .tessellationFactorBufferScale = 2});
     EXPECT_THAT(entryWords(1, 2), testing::Each(kIndirectPaddingWord));
     EXPECT_THAT(wordsOf(state().fragment), testing::Each(0));
-    EXPECT_THAT(entryWords(11, 6), testing::ElementsAre(0x40000090, record.tessellation.control, 0x3C00, 0x40000080,
-                                                        0x4000, kIndirectPaddingWord));
-    EXPECT_EQ(at.at(layout.tessellation).factorLayout, record.tessellationFactorLayout);
+    EXPECT_THAT(entryWords(11, 6),
+                testing::ElementsAre(0x40000090, 0x07BC0000, 0x3C00, 0x40000080, 0x4000, kIndirectPaddingWord));
+    EXPECT_EQ(at.at(layout.tessellation).factorLayout, 0xD);
 }
 
 TEST_F(CommandPipeline, AMeshPipelineStartsBothOfItsStages) {

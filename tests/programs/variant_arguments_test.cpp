@@ -390,7 +390,7 @@ TEST_F(VariantArguments, ListsOfARemapFilledByHand) {
     ProgramBindingRemap remap(reply, ProgramType::Compute);
     remap.bindingTable = {{11}, {22, 33}, {}, {}};
     remap.extraLoadedBuffers.set(9);
-    remap.firstGatherList = {{2, 0xA}, {0x8005, 0xB}};
+    remap.firstGatherList = {{2, 0xA}, {0x8003, 0xB}};
     remap.secondGatherList = {{4, 0xC}, {6, 0xD}, {8, 0xE}};
     const auto kernel = std::make_unique<RemappedKernel>(core, reply, remap);
 
@@ -405,7 +405,7 @@ TEST_F(VariantArguments, ListsOfARemapFilledByHand) {
 
     kernel->esl_state.placeGatherTable(remap);
     EXPECT_THAT((read<std::array<uint32_t, 5>>(kernel->esl_state.gatherTableAddress())),
-                ElementsAre(0x30002, 0xA4000, 0xB0005, 0xD2000, 0xE8000));
+                ElementsAre(0x30002, 0xA4000, 0xB0003, 0xD2000, 0xE8000));
     EXPECT_EQ(kernel->esl_state.gatherTableSize(), 28u);
 }
 

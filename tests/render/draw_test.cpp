@@ -591,6 +591,7 @@ TEST_F(RenderDraws, ADepthBiasCountsStepsOfA16BitFormat) {
         encoder.setDepthBias(2, 3, 4);
         drawTriangle(encoder);
     })[0];
+    EXPECT_EQ(recordOf(command).render.common.passFlags, 0x4C001u);
     EXPECT_EQ(drawsOf(command)[1].state->record<TableIndexRecord>().depthBias, 1);
     EXPECT_EQ(
         wordsIn(command.read<DepthBiasBits>(recordOf(command).render.common.depthBiasTable + sizeof(DepthBiasBits))),

@@ -417,12 +417,16 @@ TEST(StoreActions, AllAttachmentsFollowOneRule) {
     }
 }
 
-TEST_F(Framebuffers, DepthAndStencilWordsLieWhereTheKernelReadsThem) {
-    NYQRenderPassDescriptor pass = passWith(kDepthAttachment, {.format = Format::D16, .layers = 3, .compressed = true});
+TEST_F(Framebuffers, AttachmentWordsLieWhereTheKernelReadsThem) {
+    NYQRenderPassDescriptor pass = passWith(kDepthAttachment, {Format::D16, 4, 3, true});
     pass.depthAttachment.clearDepth = 3;
     pass.depthAttachment.slice = 1;
-    attach(pass, kStencilAttachment, {Format::S8}, Load::Load);
+    attach(pass, kStencilAttachment, {Format::S8, 4}, Load::Load);
     pass.stencilAttachment.clearStencil = 7;
+    attach(pass, 0, {.samples = 4});
+    attach(pass, 1, {.samples = 4}, Load::Load, Action::MultisampleResolve);
+    attach(pass, 3, {.samples = 4}, Load::DontCare, Action::DontCare);
+    attach(pass, 6, {.samples = 4}, Load::Clear, Action::StoreAndMultisampleResolve);
     const Texture& depth = impl(pass.depthAttachment.texture);
     const auto framebuffer = framebufferOf(pass);
     framebuffer->finalizeStoreActions();
@@ -436,8 +440,10 @@ TEST_F(Framebuffers, DepthAndStencilWordsLieWhereTheKernelReadsThem) {
     EXPECT_EQ(word(992), 49u << 15 | 99);
     EXPECT_THAT((std::array{word(1000), word(1040), word(1960)}), Each(depth.getGPUVirtualAddress(1)));
     EXPECT_THAT((std::array{word(1024), word(1064), word(1992)}), Each(depth.getMetadataGPUAddress(1)));
-    EXPECT_EQ(word(1016), (depth.getMipmapSize() / 16384 - 1) << 14 | 1);
+    EXPECT_THAT((std::array{word(1016), word(1056)}), Each(0xC001));   // Four units of 16 KiB for each layer.
+    EXPECT_THAT((std::array{word(1032), word(1072)}), Each(0x1C000));  // Eight units of 128 bytes.
     EXPECT_EQ(word(1080), 0u) << "no draw has used the stencil that would be loaded";
+    EXPECT_EQ(word(1640), 0x420234180941u);  // Cleared, loaded, stored, discarded and resolved attachments.
 
     const auto transfers = [&](bool first, bool last, uint16_t used) {
         return recordOf(*framebuffer, first, last, used).render.common.depthStencil.control >> 14 & 0x33;
@@ -457,14 +463,17 @@ TEST_F(Framebuffers, SparseAttachmentsNameTheirFirstLevelAndTheirPages) {
         descriptor.usage = NYQTextureUsageRenderTarget;
         descriptor.resourceOptions = NYQResourceStorageModePrivate;
         descriptor.sparseSurfaceDefaultValue = 1;
-        attachmentOf(pass, index) = {
-            .texture = heap->newTextureWithDescriptor(descriptor), .level = 1, .loadAction = Load::Load};
+        attachmentOf(pass, index) = {.texture = heap->newTextureWithDescriptor(descriptor),
+                                     .level = 1,
+                                     .loadAction = Load::Load,
+                                     .storeAction = Action::Store};
     }
     const auto framebuffer = framebufferOf(pass);
+    framebuffer->updateDepthStoreEnable(false);
     const Texture& depth = impl(pass.depthAttachment.texture);
 
     const DepthStencilWords words = recordOf(*framebuffer, true, true, kReadsDepth).render.common.depthStencil;
-    EXPECT_EQ(words.control, bit(26) | bit(15) | bit(14) | 0xAA);
+    EXPECT_EQ(words.control, bit(26) | bit(15) | bit(14) | 0xAB);
     EXPECT_EQ(words.sparseControl, 0x09097979u);
     EXPECT_EQ(words.sparseDefaults, bit(32) | 65535);
     EXPECT_EQ(words.aspects[0].load.address, depth.gpuAddress());

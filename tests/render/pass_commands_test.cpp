@@ -444,6 +444,7 @@ TEST_F(PassCommands, ARateMapMovesATileRegionOnTheCPUOrAsksTheGPUTo) {
         encoder.setRenderPipelineState(pipeline.get());
         encoder.dispatchThreadsPerTile({32, 32}, {{0, 0}, {65, 8}});
     };
+    const CompilerProbe probe;
 
     pass.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(rates);
     KernelCommand command = encode(pass, body).at(0);
@@ -471,6 +472,15 @@ TEST_F(PassCommands, ARateMapMovesATileRegionOnTheCPUOrAsksTheGPUTo) {
     EXPECT_EQ(std::pair(patch.kind, patch.layerCount), std::pair(VRRPatchRecord::Kind::TileDispatch, 2u));
     EXPECT_EQ(registersAt(command, draws[1].state->vertexProgram()).pointer(1), patch.target);
     EXPECT_THAT(command.read<TileRegionBlock>(patch.target).xExtent, ElementsAre(96, 96));
+
+    // The driver's programs for two regions, for a layer, and for a region in memory.
+    std::vector<uint32_t> keys;
+    for (const CompilerRequestRecord& request : probe.requests()) {
+        if (request.token() == _ZQKStreamToken::TileDispatchVertex) {
+            keys.push_back(request.key.at(2));
+        }
+    }
+    EXPECT_THAT(keys, ElementsAre(1, 4, 2));
 }
 
 TEST_F(PassCommands, OnlyAnIntegerResolveEndsWithTheSoftwareProgram) {

@@ -66,11 +66,11 @@ TEST_F(PipelineUse, APassHasRegistersForItsTileProgram) {
     descriptor.tileFunction = function("Kernel", "");
     descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
     const Pipeline tiles = made(device->newRenderPipelineStateWithTileDescriptor(descriptor, &error));
-    const auto registersWith = [&](const Pipeline& state) {
-        const KernelCommand command = encode(state, [](Encoder&) {}).at(0);
-        return PassTileWord::kTileProgramUnits.get(recordOf(command).render.common.tileWord);
+    const auto tileWordWith = [&](const Pipeline& state) {
+        return recordOf(encode(state, [](Encoder&) {}).at(0)).render.common.tileWord;
     };
-    EXPECT_GT(registersWith(tiles), registersWith(pipeline()));
+    EXPECT_EQ(tileWordWith(pipeline()), 0x4u);
+    EXPECT_EQ(tileWordWith(tiles), 0x44u);
 }
 
 TEST_F(PipelineUse, EachStageFindsTheTablesThatThePipelineMadeForIt) {

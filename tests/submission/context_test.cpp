@@ -76,6 +76,16 @@ TEST_F(ContextTest, BackFacingBarriersHoldForOneCommandAndFrontFacingOnesForAll)
     EXPECT_EQ(test::readAt<uint64_t>(segments[1].bytes(), 188), bit(3) | bit(36));
 }
 
+TEST(StageMask, HasABitForEachStageInTheKernelsOrder) {
+    const NYQStages stages[] = {NYQStageDispatch,       NYQStageBlit,     NYQStageAccelerationStructure,
+                                NYQStageVertex,         NYQStageFragment, NYQStageTile,
+                                NYQStageObject,         NYQStageMesh,     NYQStageResourceState,
+                                NYQStageMachineLearning};
+    for (size_t index = 0; index < std::size(stages); ++index) {
+        EXPECT_EQ(toStageMask(stages[index]), 1u << index);
+    }
+}
+
 TEST_F(ContextTest, FencesAndTimestampsShareASidebandBufferThatGrows) {
     travikControl().growTightly = true;
     travikControl().sidebandBufferSize = 8;

@@ -72,6 +72,34 @@ TEST_F(TextureCreation, WordsStandInTheObjectAndInItsSlot) {
     EXPECT_EQ(impl(make(descriptor)).bindState.formatFlags, 0xC0000000u);
 }
 
+TEST_F(TextureCreation, TheKernelIsToldOfTheFormatAndTheShape) {
+    const std::pair<NYQTextureDescriptor, uint64_t> cases[] = {
+        {{.textureType = Type::Type3D, .pixelFormat = F::RGBA16F, .width = 64, .height = 32, .depth = 4}, 0x58088CF00},
+        {{.textureType = Type::Cube, .width = 64, .height = 64}, 0x58088AF00},
+        {{.pixelFormat = F::ASTC8x5RGBA, .width = 64, .height = 64}, 0x180AC1F00},
+        {{.textureType = Type::Type1DArray, .pixelFormat = F::R8, .width = 64, .arrayLength = 2}, 0x1000180888C00},
+        {{.textureType = Type::Type2DMultisample,
+          .pixelFormat = F::D32FS8_2PLANE,
+          .width = 64,
+          .height = 64,
+          .sampleCount = 4},
+         0x5808883D8},
+        {{.pixelFormat = F::RGBA16F,
+          .width = 64,
+          .height = 64,
+          .usage = NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite,
+          .placementSparsePageSize = NYQSparsePageSize::Size64K},
+         0x560580888F00},
+        {{.textureType = Type::TextureBuffer, .width = 9000, .placementSparsePageSize = NYQSparsePageSize::Size16K},
+         0x2660180888F00},
+    };
+    for (const auto& [descriptor, flags] : cases) {
+        const auto texture = make(descriptor);
+        ASSERT_TRUE(texture);
+        EXPECT_EQ(staticRefCast<ZQVTexture>(texture)->resourceArgs().driverFlags, flags);
+    }
+}
+
 TEST_F(TextureCreation, ExtraWordServesAtomicsAndTextureBuffers) {
     const auto line = make({.textureType = Type::TextureBuffer, .width = 40000});
     EXPECT_EQ(impl(line).extraWord, 40000u);

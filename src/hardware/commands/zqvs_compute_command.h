@@ -47,6 +47,7 @@ struct ZQVComputeCommandRec {
     uint8_t reserved608[8];
 };
 static_assert(offsetof(ZQVComputeCommandRec, contextSwitchArea) == 88);
+static_assert(offsetof(ZQVComputeCommandRec, controlStreamEnd) == 96);
 static_assert(offsetof(ZQVComputeCommandRec, fixed144) == 144);
 static_assert(offsetof(ZQVComputeCommandRec, fixed164) == 164);
 static_assert(offsetof(ZQVComputeCommandRec, indirectExecutionCount) == 176);

@@ -219,7 +219,10 @@ struct ZQVTACommandRec {
 static_assert(offsetof(ZQVTACommandRec, contextSwitchUpperArea) == 96);
 static_assert(offsetof(ZQVTACommandRec, fixed184) == 184 && offsetof(ZQVTACommandRec, spill) == 320);
 static_assert(offsetof(ZQVTACommandRec, rateTables) == 496 && offsetof(ZQVTACommandRec, fixedBlock) == 552);
-static_assert(offsetof(ZQVTACommandRec, cannotSplit) == 576 && offsetof(ZQVTACommandRec, isFastClear) == 585);
+static_assert(offsetof(ZQVTACommandRec, barrierCount) == 564 && offsetof(ZQVTACommandRec, cannotSplit) == 576);
+static_assert(offsetof(ZQVTACommandRec, hasUntrackedAttachments) == 579);
+static_assert(offsetof(ZQVTACommandRec, writesTextures) == 580);
+static_assert(offsetof(ZQVTACommandRec, usesObjectPayload) == 584 && offsetof(ZQVTACommandRec, isFastClear) == 585);
 static_assert(offsetof(ZQVTACommandRec, mayChain) == 604 && offsetof(ZQVTACommandRec, rayTracing) == 640);
 static_assert(sizeof(ZQVTACommandRec) == 720);
 
@@ -272,10 +275,14 @@ struct ZQV3DCommandCommonRec {
 };
 static_assert(offsetof(ZQV3DCommandCommonRec, background.program) == 160);
 static_assert(offsetof(ZQV3DCommandCommonRec, endOfTile.program) == 192);
+static_assert(offsetof(ZQV3DCommandCommonRec, scissorTable) == 224);
+static_assert(offsetof(ZQV3DCommandCommonRec, depthBiasTable) == 232);
 static_assert(offsetof(ZQV3DCommandCommonRec, depthStencil) == 248 && offsetof(ZQV3DCommandCommonRec, tileWord) == 440);
 static_assert(offsetof(ZQV3DCommandCommonRec, spill) == 640 && offsetof(ZQV3DCommandCommonRec, clearDepth) == 872);
-static_assert(offsetof(ZQV3DCommandCommonRec, isContinued) == 891 &&
-              offsetof(ZQV3DCommandCommonRec, fragmentFeature) == 900);
+static_assert(offsetof(ZQV3DCommandCommonRec, memoryFlag) == 885 &&
+              offsetof(ZQV3DCommandCommonRec, isContinued) == 891);
+static_assert(offsetof(ZQV3DCommandCommonRec, writesTextures) == 892);
+static_assert(offsetof(ZQV3DCommandCommonRec, fragmentFeature) == 900);
 static_assert(offsetof(ZQV3DCommandCommonRec, rayTracing) == 928 && sizeof(ZQV3DCommandCommonRec) == 1008);
 
 struct ZQV3DCommandRec {
@@ -325,6 +332,7 @@ static_assert(offsetof(ZQVRenderCommandRec, render.partialDepthStencil) == 1960)
 static_assert(offsetof(ZQVRenderCommandRec, render.cannotSplit) == 2016);
 static_assert(offsetof(ZQVRenderCommandRec, render.rateTables) == 2024);
 static_assert(offsetof(ZQVRenderCommandRec, render.clearsOrResolves) == 2080);
+static_assert(offsetof(ZQVRenderCommandRec, render.textureOrders) == 2081);
 static_assert(offsetof(ZQVRenderCommandRec, render.target.width) == 2112);
 static_assert(offsetof(ZQVRenderCommandRec, render.loadsAndStores) == 2224 && sizeof(ZQVRenderCommandRec) == 2512);
 

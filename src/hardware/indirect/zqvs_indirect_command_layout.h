@@ -148,7 +148,7 @@ struct IndirectDispatchArguments {
     uint32_t imageblockWidth;
     uint32_t imageblockHeight;
 };
-static_assert(sizeof(IndirectDispatchArguments) == 32);
+static_assert(offsetof(IndirectDispatchArguments, imageblockWidth) == 24 && sizeof(IndirectDispatchArguments) == 32);
 
 struct ComputeIndirectLayout {
     static constexpr uint32_t kProgramStride = 192;
@@ -224,7 +224,9 @@ struct IndirectMeshDispatch {
 
     uint8_t drawsThreads;
 };
-static_assert(sizeof(IndirectMeshDispatch) == 52);
+static_assert(offsetof(IndirectMeshDispatch, threadsPerObjectThreadgroup) == 12);
+static_assert(offsetof(IndirectMeshDispatch, meshThreadgroups) == 36);
+static_assert(offsetof(IndirectMeshDispatch, drawsThreads) == 51 && sizeof(IndirectMeshDispatch) == 52);
 
 struct IndirectTessellation {
     uint8_t factorLayout;  ///< The patch type, and the tessellation factors' step function and format.
@@ -232,6 +234,7 @@ struct IndirectTessellation {
     uint16_t scale;  ///< The scale of the tessellation factors, in half precision.
     uint16_t reserved6;
 };
+static_assert(offsetof(IndirectTessellation, scale) == 4 && sizeof(IndirectTessellation) == 8);
 
 /// Packed because its section is only aligned to 4 bytes.
 struct [[gnu::packed, gnu::aligned(4)]] IndirectRenderIdentity {
