@@ -359,8 +359,8 @@ constexpr NarrowRow kNarrowRows[] = {
 };
 
 bool hasInterchangeForm(H code) {
-    constexpr H kSingles[] = {H::R8,         H::R8Narrow,  H::R12,       H::R16,         H::RG8,
-                              H::R10,        H::R12Packed, H::R16Narrow, H::R10Packed,   H::RG10,
+    constexpr H kSingles[] = {H::R8,         H::R8Narrow,  H::R10,       H::R16,         H::RG8,
+                              H::R12,        H::R12Packed, H::R16Narrow, H::R10Packed,   H::RG10,
                               H::RG16,       H::RGB10A2,   H::RGBA8,     H::RG12,        H::RG12Packed,
                               H::RG10Packed, H::RGBA16,    H::RGBA10,    H::RGBA10Packed};
     const bool isVideo =

@@ -57,14 +57,14 @@ constexpr bool isInteger(DrawBufferFormat format) {
 enum class HardwareFormat : uint8_t {
     R8 = 0,
     R8Narrow = 1,  // For ZQVHardwareTextureMemoryOrder::Interchange with tiles of 32 x 32 pixels.
-    R12 = 8,       // Assumed.
+    R10 = 8,       // Assumed.
     R16 = 9,
     RG8 = 10,
     RGB565 = 11,
     RGBA4 = 12,
     RGB5A1 = 13,
     A1RGB5 = 14,
-    R10 = 15,  // Assumed.
+    R12 = 15,  // Assumed.
     R12Packed = 16,
     R16Narrow = 17,
     R10Packed = 32,

@@ -272,7 +272,7 @@ uint8_t rawSubblockHeader(const TextureFormat& format, uint32_t plane) {
     };
     constexpr Range kRanges[] = {
         {R8, R8Narrow, 8},
-        {R12, R10, 16},
+        {R10, R12, 16},
         {R12Packed, R12Packed, 12},
         {R16Narrow, R16Narrow, 16},
         {R10Packed, R10Packed, 10},
