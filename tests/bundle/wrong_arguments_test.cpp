@@ -526,6 +526,7 @@ const Mistake kArgumentMistakes[] = {
          const auto encoder = app.commandBuffer->resourceStateCommandEncoder();
          encoder->updateTextureMapping(read.get(), NYQSparseTextureMappingMode::Unmap, region, 0, 0);
          encoder->updateTextureMapping(read.get(), NYQSparseTextureMappingMode::Map, app.buffer.get(), 0);
+         encoder->updateTextureMapping(nullptr, NYQSparseTextureMappingMode::Unmap, region, 0, 0, nullptr, 0);
          encoder->endEncoding();
          app.commandBuffer->commit();
      },
@@ -533,7 +534,8 @@ const Mistake kArgumentMistakes[] = {
       "copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way",
       "copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way",
       "A texture mapping without a heap has no effect: the texture has no Sparse heap",
-      "A texture mapping without a heap has no effect: the texture has no Sparse heap"}},
+      "A texture mapping without a heap has no effect: the texture has no Sparse heap",
+      null("updateTextureMapping", "texture")}},
     {"MappingsOutsideABufferOrAHeap",
      [](Application& app) {
          using Operation = NYQ4UpdateSparseBufferMappingOperation;

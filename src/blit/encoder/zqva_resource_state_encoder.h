@@ -27,7 +27,9 @@ public:
     using SparseMappingSelectors::updateTextureMapping;
     void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, const NYQRegion& region,
                               uint64_t mipLevel, uint64_t slice, NYQHeap* heap, uint64_t rangeOffset) override {
-        submit(SparseRequest::update(*texture, mode, region, mipLevel, slice).placedIn(heap, rangeOffset));
+        if (checkObject(texture, "texture")) {
+            submit(SparseRequest::update(*texture, mode, region, mipLevel, slice).placedIn(heap, rangeOffset));
+        }
     }
 
     void updateFence(NYQFence* fence) override;
