@@ -4,7 +4,7 @@
 #
 # It makes the target nyxel_<name> from every .cpp below the folder, on top of all lower folders. A FlatBuffers
 # schema src/x/y.fbs becomes the header "x/y_generated.h". EXCLUDE leaves out files that form a target of their own.
-# ALWAYS_OPTIMIZE is for vector code, which is too slow to test unoptimised.
+# ALWAYS_OPTIMIZE is for vector code: unoptimised, it is too slow to test, and Highway can call the wrong one.
 
 set(NYXEL_GENERATED_DIR "${PROJECT_BINARY_DIR}/generated")
 set(NYXEL_STANDARD_HEADERS
